@@ -1,0 +1,25 @@
+# Installs what a fresh Debian machine lacks. Sourced by ./test and ./run.
+packages=(
+    g++ cmake ninja-build ccache pkg-config
+    libgtest-dev libbenchmark-dev
+    libx264-dev libavcodec-dev libavutil-dev libavformat-dev libswscale-dev libdav1d-dev
+    libyuv-dev libjpeg62-turbo-dev libpng-dev
+)
+missing=()
+for package in "${packages[@]}"; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+if [ ${#missing[@]} -gt 0 ]; then
+    as_root=()
+    [ "$(id -u)" = 0 ] || as_root=(sudo)
+    "${as_root[@]}" apt-get update -q
+    DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}"
+fi
+
+# build_preset NAME: configures once, then builds what changed.
+build_preset() {
+    local log; log=$(mktemp)
+    cmake --preset "$1" >"$log" 2>&1 || { cat "$log"; return 1; }
+    rm -f "$log"
+    cmake --build --preset "$1"
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+// The utility library's plain functions. Its classes are declared in util/include.
+
+#include <cstdint>
+
+#include "windows.h"
+
+// Log: a line of level L is built only when the mask is at least L.
+int32_t get_external_trace_mask();
+void util_adapter_trace(int32_t level, const char* tag, const char* text, uint32_t length);
+bool is_module_trace_enabled(int32_t level, const char* module);
+bool GetCallerModuleName(char* buffer, uint32_t size);
+void ko_assertion_report();
+
+// Time: the process-wide mock time takes precedence over every clock; all ones means that none is set.
+uint64_t get_mock_time();
+void set_mock_time(uint64_t microseconds);
+bool checkIsTimeValid(int64_t wrap, int64_t units_per_second);
+void setThreadAffinity();
+void SleepMs(uint32_t milliseconds);
+
+// The machine.
+int32_t get_cpu_core(uint32_t* cores, uint32_t* second_count);
+uint32_t get_memory_size();  // megabytes
+uint32_t VmrGetOSVersion();
+int32_t GetVirtualEnvironmentType();  // non-zero: virtual
+const char* zel_get_devicemodel();
+int32_t zel_get_process_name(char* buffer, uint32_t size);
+
+// Run-time libraries, by UTF-8 path.
+HMODULE zel_load_library_s(const char* path, uint32_t kind, bool verify);
+void zel_free_library_s(HMODULE module);
+void zel_get_filepath_trace(const char* path, char* buffer, uint32_t size);
