@@ -64,13 +64,13 @@ function(kiv_test name)
     if(ARG_NEEDS)
         add_dependencies(${name}_test ${ARG_NEEDS})
     endif()
-    set(labels ${name})
+    set(label ${name})
     if(ARG_THREADS)
-        list(APPEND labels threads)
+        set(label threads)
         add_dependencies(thread_tests ${name}_test)
     endif()
     gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
-        PROPERTIES TIMEOUT 300 LABELS "${labels}")
+        PROPERTIES TIMEOUT 300 LABELS ${label})
 endfunction()
 
 # One program for each source file of the folder.
