@@ -1,0 +1,62 @@
+#pragma once
+
+#include <atomic>
+
+#include "IPnUnknown.h"
+
+namespace torva {
+
+// Gives a class its reference count and the answers of QueryInterface. The first interface is the object's
+// identity. A new object has no reference: its factory takes the caller's.
+template <class First, class... Others>
+class CPnUnknown : public First, public Others... {
+public:
+    uint32_t AddRef() override { return ++m_references; }
+
+    uint32_t Release() override {
+        const uint32_t left = --m_references;
+        if (left == 0) OnLastRelease();
+        return left;
+    }
+
+    KivResult QueryInterface(const KivIid& iid, void** out) override {
+        if (!out) return ZEL_E_POINTER;
+        *out = nullptr;
+        if (iid == IPnUnknown::kIid) {
+            *out = static_cast<IPnUnknown*>(static_cast<First*>(this));
+        } else if (!(Offer<First>(iid, out) || ... || Offer<Others>(iid, out))) {
+            return ZEL_E_NOINTERFACE;
+        }
+        AddRef();
+        return ZEL_S_OK;
+    }
+
+    // For look-ups in lists that hold no reference: false when the object is already on its way out.
+    bool AddRefUnlessDying() {
+        uint32_t references = m_references.load();
+        while (references != 0) {
+            if (m_references.compare_exchange_weak(references, references + 1)) return true;
+        }
+        return false;
+    }
+
+protected:
+    CPnUnknown() = default;
+    CPnUnknown(const CPnUnknown&) = delete;
+    CPnUnknown& operator=(const CPnUnknown&) = delete;
+
+    // Pooled classes return to their pool here.
+    virtual void OnLastRelease() { delete this; }
+
+private:
+    template <class Interface>
+    bool Offer(const KivIid& iid, void** out) {
+        if (!(iid == Interface::kIid)) return false;
+        *out = static_cast<Interface*>(this);
+        return true;
+    }
+
+    std::atomic<uint32_t> m_references{0};
+};
+
+}  // namespace torva

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace zel {
+
+enum ZelVideoType : uint32_t {
+    ZelVideoTypeNone = 0,
+    ZelI420 = 1,
+    ZelYV12 = 2,
+    ZelNV12 = 3,
+    ZelNV21 = 4,
+    ZelYUY2 = 5,
+    ZelUYVY = 6,
+    ZelRGB24 = 7,
+    ZelBGR24 = 8,
+    ZelRGB24Flip = 9,
+    ZelBGR24Flip = 10,
+    ZelRGBA32 = 11,
+    ZelBGRA32 = 12,
+    ZelARGB32 = 13,
+    ZelABGR32 = 14,
+    ZelRGBA32Flip = 15,
+    ZelBGRA32Flip = 16,
+    ZelARGB32Flip = 17,
+    ZelABGR32Flip = 18,
+    ZelMJPG = 19,  // compressed: has no planes and no size
+    ZelRGBPlanar = 20,
+    ZelGray8 = 21,
+};
+
+}  // namespace zel
+
+namespace torva {
+
+// Describes a picture wherever one passes an interface; hosts hold the same record.
+struct KivVideoFormat {
+    uint32_t video_type;  // zel::ZelVideoType
+    uint32_t width;
+    uint32_t height;
+    float frame_rate;
+    uint32_t timestamp;  // milliseconds
+    uint32_t rotation;   // degrees clockwise: 0, 90, 180 or 270
+    uint32_t extra;      // carried along unchanged
+};
+static_assert(sizeof(KivVideoFormat) == 28);
+
+// The same with the memory layout.
+struct KivVideoFormatEx {
+    KivVideoFormat format;
+    uint32_t unused1;
+    uint32_t pitch;  // bytes per row of a packed type
+    uint8_t planar;
+    uint8_t unused2[3];
+    int32_t plane_count;  // 0 for packed types
+    uint32_t unused3[4];
+    uint32_t strides[4];
+};
+static_assert(sizeof(KivVideoFormatEx) == 76 && offsetof(KivVideoFormatEx, strides) == 60);
+
+// What a camera can deliver.
+struct KivCameraCapability {
+    uint32_t video_type;
+    uint32_t width;
+    uint32_t height;
+    float min_frame_rate;
+    float max_frame_rate;
+};
+static_assert(sizeof(KivCameraCapability) == 20);
+
+}  // namespace torva
