@@ -142,10 +142,13 @@ struct KivMetadataUnit {
 };
 static_assert(sizeof(KivMetadataUnit) == 16);
 
-// Per spatial layer, what the codec measured; hosts pass the record on to encode control.
+// What the codec measured of each spatial layer; encode control reads it.
 struct KivEncoderStatistics {
+    struct Layer {
+        uint8_t measurements[40];
+    };
     uint8_t owner[96];
-    uint8_t layers[6][40];
+    Layer layers[6];
 };
 static_assert(sizeof(KivEncoderStatistics) == 336);
 

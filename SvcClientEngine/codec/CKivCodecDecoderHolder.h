@@ -1,0 +1,39 @@
+#pragma once
+
+#include "KivResult.h"
+#include "cobh264.h"
+
+namespace torva {
+
+// A counted load of the H.264 library for decoding. -1: no memory.
+int32_t InitDecodeModule();
+int32_t UninitDecodeModule();
+
+// What IKivDecoder::GetOption gives of the library's decoder.
+enum KivDecoderValue : uint32_t {
+    DECODER_VALUE_STATISTICS = 1,  // CodecDecoderStatistics
+    DECODER_VALUE_PROFILE = 2,     // uint32_t
+};
+KivResult KivGetCodecDecoderValue(CodecDecoder& decoder, uint32_t option, void* value);
+
+// One decoder of the H.264 library, with the use of the library that it needs.
+class CKivCodecDecoderHolder {
+public:
+    CKivCodecDecoderHolder() = default;
+    CKivCodecDecoderHolder(const CKivCodecDecoderHolder&) = delete;
+    CKivCodecDecoderHolder& operator=(const CKivCodecDecoderHolder&) = delete;
+    ~CKivCodecDecoderHolder() { Destroy(); }
+
+    KivResult Create();  // ZEL_E_OUTOFMEMORY: the library was not even tried
+    int32_t Destroy();   // what the decoder's Close answered
+    CodecDecoder* Get() const { return m_decoder; }
+    CodecDecoder* operator->() const { return m_decoder; }
+    explicit operator bool() const { return m_decoder != nullptr; }
+
+private:
+    CodecDecoder* m_decoder = nullptr;
+    BrovDestroyDecoderProc m_destroy = nullptr;
+    bool m_uses_module = false;
+};
+
+}  // namespace torva

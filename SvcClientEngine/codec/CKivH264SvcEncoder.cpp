@@ -1,0 +1,216 @@
+#include "CKivH264SvcEncoder.h"
+
+#include "CKivCodecTraceSink.h"
+#include "CKivModule.h"
+#include "KivMediaUtil.h"
+
+// Life cycle of the encoder and of its codec.
+
+namespace torva {
+
+int32_t InitEncodeModule() {
+    return g_pEncModule.Acquire();
+}
+
+int32_t UninitEncodeModule() {
+    g_pEncModule.Release();
+    return 0;
+}
+
+IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* sink) {
+    KivLog(2, "CKivH264SvcEncoder CreateKivH264Encoder pSink = ", static_cast<const void*>(sink));
+    KivPtr<IKivEncoder> encoder(new CKivH264SvcEncoder);
+    return encoder->Init(param, sink) == ZEL_S_OK ? encoder.Detach() : nullptr;
+}
+
+CKivH264SvcEncoder::CKivH264SvcEncoder() = default;
+
+CKivH264SvcEncoder::~CKivH264SvcEncoder() {
+    CKivH264SvcEncoder::Uninit();
+    if (m_pDataDumpFileRawCapture) CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
+    KivLog(2, "CKivH264SvcEncoder::~CKivH264SvcEncoder,", m_Speaker);
+}
+
+KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* sink) {
+    Guard guard(m_EncoderLock);
+    if (m_bInitialized) return ZEL_S_OK;
+    KivLog(2, "CKivH264SvcEncoder::Init begin,pEncodeParam=", static_cast<const void*>(param),
+           ",pSink=", static_cast<const void*>(sink), ",", m_Speaker);
+    if (const KivResult result = CKivVideoEncoder::Init(param, sink); result != ZEL_S_OK) return result;
+
+    KivPtr<IKivVideoSampleAllocator> allocator;
+    if (CreateVideoSampleAllocator(64, allocator.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
+    auto converter = std::make_unique<CKivVideoColorspaceConverter>();
+    void* framework = nullptr;
+    if (converter->Init(&framework) == 0) return ZEL_E_OUTOFMEMORY;
+    if (InitEncodeModule() != 0) {
+        KivLog(0, " CKivH264SvcEncoder::Init(),  Init encode module failed, g_pEncModule=NULL,", m_Speaker);
+        return ZEL_E_OUTOFMEMORY;
+    }
+    if (!FindEntryPoints()) {
+        UninitEncodeModule();
+        return ZEL_E_FAIL;
+    }
+
+    m_pSampleAllocator = std::move(allocator);
+    m_pConverter = std::move(converter);
+    m_pPriorityGenerator = KivPtr(new CKivPriorityGeneratorDS);
+    m_Translator.Reset(*param);
+    m_Input = {0, 0, 30};
+    m_FrameRateMonitor = {};
+    m_FrameRateFilter.Reset(24);
+    m_Statistics = {};
+    m_Output = {};
+    m_bReinitPending = true;
+    m_uLowestDropPriority = 15;
+    m_uStatisticsTime = 0;
+    m_Options.downsampling = false;
+    m_bInitialized = true;
+    KivLog(2, "CKivH264SvcEncoder::Init end,", m_Speaker);
+    initVP();
+    return ZEL_S_OK;
+}
+
+bool CKivH264SvcEncoder::FindEntryPoints() {
+    spfuncCreate =
+        reinterpret_cast<BrovCreateSVCEncoderProc>(g_pEncModule->GetProcAddress("BrovCreateSVCEncoder"));
+    spfuncDestroy =
+        reinterpret_cast<BrovDestroySVCEncoderProc>(g_pEncModule->GetProcAddress("BrovDestroySVCEncoder"));
+    return spfuncCreate && spfuncDestroy;
+}
+
+void CKivH264SvcEncoder::initVP() {
+    m_pVideoProcess = KivCreateVideoProcess(this);
+    if (!m_pVideoProcess) {
+        KivLog(2, "CKivH264SvcEncoder::initVP(), CreateVideoProcess failed,", m_Speaker);
+        return;
+    }
+    constexpr uint32_t on = 1;
+    m_pVideoProcess->Init(VP_METHOD_SCALE, nullptr, 0);
+    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_KEEP_MEMORY, &on);
+    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_LANCZOS, &on);
+}
+
+KivResult CKivH264SvcEncoder::Uninit() {
+    Guard guard(m_EncoderLock);
+    if (!m_bInitialized) return ZEL_S_OK;
+    KivLog(3, "CKivH264SvcEncoder::UnInit begin, pEncoder=", static_cast<const void*>(m_pEncoder),
+           ",spfuncDestroy=", reinterpret_cast<const void*>(spfuncDestroy), KivThis{this});
+    if (m_pEncoder) {
+        DestroyCodec();
+    } else {
+        KivLog(1, "CKivH264SvcEncoder::UnInit(), pEncoder is NULL!", KivThis{this});
+    }
+    spfuncCreate = nullptr;
+    spfuncDestroy = nullptr;
+    UninitEncodeModule();
+
+    m_pPriorityGenerator.Reset();
+    m_Options.m_dwAppType = 0;
+    m_Options.m_SourceInfo = {};
+    m_bSharing = false;
+    m_pConverter.reset();
+    m_pConversionSample.Reset();
+    m_pSampleAllocator.Reset();
+    m_PendingROI.waiting = false;
+    ResetSinks();
+    m_bInitialized = false;
+    m_Options.downsampling = false;
+    if (m_pVideoProcess) m_pVideoProcess->Uninit(VP_METHOD_SCALE);
+    m_pVideoProcess.reset();
+    KivLog(2, "CKivH264SvcEncoder::UnInit,", m_Speaker);
+    return ZEL_S_OK;
+}
+
+void CKivH264SvcEncoder::DestroyCodec() {
+    if (const int32_t result = m_pEncoder->Close(); result != 0) {
+        KivLog(1, "CKivH264SvcEncoder::UnInit(), encoder uninitialize failed, lret=", result, KivThis{this});
+    }
+    spfuncDestroy(m_pEncoder);
+    m_pEncoder = nullptr;
+}
+
+KivResult CKivH264SvcEncoder::SetEncodeParam(const KivEncodeParam* param) {
+    Guard guard(m_EncoderLock);
+    if (!param || !m_bInitialized) return ZEL_E_POINTER;
+    if (!IsValid(*param)) return ZEL_E_INVALIDARG;
+    UpdateParamInfo(*param);
+    m_uStatisticsTime = 0;
+    m_Translator.SetRecord(*param);
+    ResetBitrateStatistics();
+    m_bReinitPending = true;
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcEncoder::SetStatistics(const KivEncoderStatistics* statistics) {
+    Guard guard(m_EncoderLock);
+    if (!statistics || !m_bInitialized) return ZEL_E_POINTER;
+    m_Statistics = *statistics;
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcEncoder::GetStatistics(KivEncoderStatistics* statistics) {
+    Guard guard(m_EncoderLock);
+    if (!statistics || !m_bInitialized) return ZEL_E_POINTER;
+    std::copy(std::begin(m_Statistics.layers), std::end(m_Statistics.layers), statistics->layers);
+    return ZEL_S_OK;
+}
+
+// Fits the codec to the record, the options and the pictures that arrive. Fails without a change to the pending
+// flag, so that the next picture tries again.
+KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
+    m_Translator.Translate(m_Input, m_Options, m_VideoStrategies, m_uMaxRoiCount != 0);
+    const CodecEncodeParam& codec = m_Translator.CodecParam();
+    m_FrameRateFilter.Reset(codec.frame_rate);
+    if (!m_pEncoder) {
+        if (const KivResult result = CreateCodec(); result != ZEL_S_OK) return result;
+    } else if (m_pEncoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &codec) != 0) {
+        KivLog(0,
+               "CKivH264SvcEncoder::UpdateEncodeParam, setoption(ENCODER_OPTION_SVC_ENCODE_PARAM) failed, "
+               "m_pSvcEncodingParam=",
+               static_cast<const void*>(&codec), ",", m_Speaker);
+        return ZEL_E_FAIL;
+    }
+    m_pPriorityGenerator->Init(&codec);
+    m_bReinitPending = false;
+
+    const KivEncodeParam& record = m_Translator.Record();
+    const bool holds_top_stream = record.mode_num == record.stream_count || record.is_top_stream == 1;
+    if (holds_top_stream && codec.spatial_layer_num > 0) {
+        const CodecLayerParam& top = codec.layers[codec.spatial_layer_num - 1];
+        m_pEncoderSink->OnEncodeParamChanged(top.width, top.height, top.frame_rate, 0, 0, 0);
+    }
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcEncoder::CreateCodec() {
+    const CodecEncodeParam& codec = m_Translator.CodecParam();
+    spfuncCreate(&m_pEncoder);
+    KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam() spfuncCreate(&m_pEncoder , this),m_pEncoder=",
+           static_cast<const void*>(m_pEncoder), ",", KivSourceTag(m_Options.m_SourceInfo.nType), ",",
+           m_Speaker);
+    if (!m_pEncoder) return ZEL_E_FAIL;
+
+    m_Feedback.Reset();
+    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
+    const CodecTraceCallback trace = TraceFromCodec;
+    m_pEncoder->SetParam(ENCODER_OPTION_TRACE_LEVEL, &trace_level);
+    m_pEncoder->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &trace);
+    if (const int32_t result = m_pEncoder->SetParam(ENCODER_OPTION_EXTERNAL_TRACE_SINK, this); result != 0) {
+        KivLog(
+            1,
+            "CKivH264SvcEncoder::UpdateEncodeParam, SetOption(ENCODER_OPTION_EXTERNAL_TRACE_SINK) failed, ret=",
+            result, KivThis{this});
+    }
+    if (m_pEncoder->Open(&codec) != 0) {
+        KivLog(0, "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
+               static_cast<const void*>(&codec), ",", m_Speaker);
+        spfuncDestroy(m_pEncoder);
+        m_pEncoder = nullptr;
+        return ZEL_E_FAIL;
+    }
+    m_FrameRateMonitor.SetFps(m_Input.frame_rate);
+    return ZEL_S_OK;
+}
+
+}  // namespace torva

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "CFrameRateFilter.h"
+#include "CFrameRateMonitor.h"
+#include "CKivDataDumpFile.h"
+#include "CKivDataDumpManager.h"
+#include "CKivH264Feedback.h"
+#include "CKivH264ParamTranslator.h"
+#include "CKivPriorityGenerator.h"
+#include "CKivVideoColorspaceConverter.h"
+#include "CKivVideoEncoder.h"
+#include "IKivVideoSample.h"
+#include "IKivVideoSampleAllocator.h"
+#include "KivEncoderOption.h"
+#include "KivVideoProcess.h"
+#include "KoMutex.h"
+
+namespace torva {
+
+// A counted load of the H.264 library for encoding, shared with the encoder of metadata units. -1: no memory.
+int32_t InitEncodeModule();
+int32_t UninitEncodeModule();
+
+// Null when the library is missing or the arguments are.
+IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* sink);
+
+// The software H.264 encoder: up to four spatial layers with temporal layers, for one send channel.
+//
+// The encoder lock is held while a picture is prepared and coded and its output delivered, and by all options;
+// a sink may call back on the same thread. Reports of receivers take only the lock of m_Feedback.
+class CKivH264SvcEncoder : public CKivVideoEncoder, private IDataDropNotifySink {
+public:
+    CKivH264SvcEncoder();
+
+    KivResult Init(const KivEncodeParam* param, IKivEncoderSink* sink) override;
+    KivResult Uninit() override;
+    KivResult SetEncodeParam(const KivEncodeParam* param) override;
+    KivResult Reserved9() override { return ZEL_S_OK; }
+    KivResult SetStatistics(const KivEncoderStatistics* statistics) override;
+    KivResult GetStatistics(KivEncoderStatistics* statistics) override;
+    KivResult EncodeFrame(IKivVideoSample* sample) override;
+    KivResult GetPauseFrame(const KivVideoFormat* format, const uint8_t* data, int32_t length,
+                            const uint8_t** bitstream, uint32_t* bitstream_length) override;
+    KivResult EncodeKeyFrame(uint32_t flag, int32_t layer) override;
+    KivResult OnLTRRecoveryRequest(const uint8_t* request) override;
+    KivResult OnLTRMarkFeedback(const uint8_t* feedback) override;
+    KivResult SetOption(uint32_t option, const void* value) override;
+    KivResult GetOption(uint32_t, void*) override { return ZEL_S_OK; }
+    KivResult NotifyDataDropped(uint32_t frame_idc, uint32_t drop_priority, uint32_t drop_size,
+                                uint32_t extra) override;
+
+private:
+    using Guard = CKoMutexGuardT<CKoMutexThreadRecursive>;
+    struct Picture {  // I420
+        uint8_t* planes[3];
+        uint32_t strides[3];
+    };
+
+    ~CKivH264SvcEncoder() override;
+    KivResult OnDataDropped(uint32_t frame_idc, uint32_t drop_priority, uint32_t drop_size,
+                            uint32_t extra) override;
+
+    // Life cycle.
+    bool FindEntryPoints();
+    void initVP();
+    void DestroyCodec();
+    KivResult UpdateEncodeParam();
+    KivResult CreateCodec();
+
+    // Input.
+    void DumpInput(IKivVideoSample* sample, const KivVideoFormat& format);
+    KivResult ConvertToI420(const KivVideoFormat& format, const uint8_t* const planes[3],
+                            const uint32_t strides[3], Picture* picture);
+    KivPtr<IKivVideoSample> DownsampleFrame(const KivPtr<IKivVideoSample>& picture);
+    bool ScaleInto(IKivVideoSample* source, IKivVideoSample* target, uint32_t width, uint32_t height);
+    void TrackInputSize(const KivVideoFormat& format);
+    bool TrackFrameRate(uint32_t time_stamp);
+    void ApplyPendingROI();
+    void ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height);
+    void CaptureStatistics(uint32_t time_stamp);
+    static CodecSourcePicture SourcePicture(const Picture& picture, const KivVideoFormat& format);
+    static uint32_t LayerLength(const CodecLayerBSInfo& layer);
+    static uint32_t GetTotalBitstreamLength(const CodecFrameBSInfo& info);
+
+    // Output.
+    void OnFrameEncoded(uint32_t time_stamp);
+    void FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo& layer);
+    void FillStatistics(const CodecLayerBSInfo& layer);
+    void FillLayerStatistics(const CodecLayerBSInfo& layer);
+    void DeliverToAllLayers(uint32_t time_stamp, CodecLayerBSInfo layer, int32_t index);
+    uint32_t SubSeqIdToBrovFrameIDC(int32_t sub_seq_id) const;
+    static void TraceFromCodec(void* context, uint32_t level_bit, const char* text);
+
+    // Options.
+    void SetSourceInfo(const KivSourceInfo& info);
+    void SetVideoStrategy(const KivVideoStrategy& strategy);
+    KivResult SetOverlapPosition(const KivOverlapPosition& position);
+    void SetRectInfo(const CodecImmersiveRecord& record);
+    void SetRegions(const CodecROIRecord& record);
+
+    CKoMutexThreadRecursive m_EncoderLock;  // guards everything but m_Feedback and the atomics
+    zel::ZELIdentity m_Identity;
+    const KivSpeaker m_Speaker{m_Identity, this};
+    CKivH264Feedback m_Feedback;
+
+    BrovCreateSVCEncoderProc spfuncCreate = nullptr;
+    BrovDestroySVCEncoderProc spfuncDestroy = nullptr;
+    CodecEncoder* m_pEncoder = nullptr;  // open whenever it exists
+    CKivH264ParamTranslator m_Translator{m_Speaker};
+    KivH264Options m_Options;
+    bool m_bReinitPending = true;
+    bool m_bKeyFramePending = false;  // the next picture passes the frame-rate filter
+
+    KivH264Input m_Input;
+    CFrameRateMonitor m_FrameRateMonitor;
+    CFrameRateFilter m_FrameRateFilter;
+    KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
+    KivPtr<IKivVideoSample> m_pConversionSample;
+    std::unique_ptr<CKivVideoColorspaceConverter> m_pConverter;
+    KivVideoProcessPtr m_pVideoProcess;  // scales; null: pictures are coded at their own size
+    std::unique_ptr<CKivDataDumpFile> m_pDataDumpFileRawCapture;
+    uint32_t m_uDumpedFrames = 0;
+
+    struct {
+        CodecROIRecord record;
+        CodecRect rects[kCodecMaxRegions];
+        bool waiting;  // for a codec
+    } m_PendingROI{};
+    uint32_t m_uMaxRoiCount = 0;
+    uint32_t m_uRoiCount = 0;  // of the picture in the codec
+    uint32_t m_uRoiAreaPercent = 0;
+
+    CodecFrameBSInfo m_FrameBSInfo{};
+    KivEncodedOutput m_Output{};  // one for all records: what a record does not set stays from the last one
+    std::vector<uint8_t> m_PauseFrame;
+    KivPtr<CKivPriorityGeneratorDS> m_pPriorityGenerator;
+    KivEncoderStatistics m_Statistics{};
+    uint32_t m_uStatisticsTime = 0;
+
+    std::atomic<bool> m_bSharing{false};  // screen sharing
+    std::atomic<uint8_t> m_uLowestDropPriority{15};
+};
+
+}  // namespace torva

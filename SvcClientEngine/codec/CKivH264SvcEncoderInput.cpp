@@ -1,0 +1,408 @@
+#include <numeric>
+
+#include "CKivH264SvcEncoder.h"
+#include "KivMediaUtil.h"
+#include "KivPictureLayout.h"
+
+// From a picture to a call of the codec.
+
+namespace torva {
+namespace {
+
+constexpr uint32_t kDumpLimit = 100;  // pictures
+constexpr uint32_t kStatisticsPeriodMs = 10000;
+
+void GetPlanes(IKivVideoSample* sample, uint8_t* planes[3], uint32_t strides[3]) {
+    for (uint32_t i = 0; i < 3; ++i) {
+        sample->GetPlanePointer(&planes[i], i);
+        sample->GetPlaneStride(&strides[i], i);
+    }
+}
+
+void CopyRows(const uint8_t* source, uint32_t source_stride, uint8_t* target, uint32_t target_stride,
+              uint32_t width, uint32_t height) {
+    for (uint32_t y = 0; y < height; ++y) {
+        std::copy_n(source + size_t{y} * source_stride, width, target + size_t{y} * target_stride);
+    }
+}
+
+}  // namespace
+
+KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
+    Guard guard(m_EncoderLock);
+    if (!m_bHasStreams) return ZEL_S_OK;
+    if (!sample) return ZEL_E_INVALIDARG;
+    uint8_t* data = nullptr;
+    uint32_t length = 0;
+    KivVideoFormat format{};
+    sample->GetDataPointer(&data);
+    sample->GetDataLength(&length);
+    sample->GetVideoFormat(&format);
+    if (!data || length == 0) return ZEL_E_INVALIDARG;
+    if (!m_pEncoderSink) return ZEL_E_POINTER;
+    if (!m_bInitialized) return ZEL_E_FAIL;
+    DumpInput(sample, format);
+
+    KivPtr<IKivVideoSample> picture(sample);
+    if (format.video_type != zel::ZelI420) {
+        uint8_t* planes[3] = {data, nullptr, nullptr};
+        uint32_t strides[3] = {};
+        uint8_t planar = 0;
+        sample->IsPlanar(&planar);
+        if (planar) {
+            GetPlanes(sample, planes, strides);
+        } else {
+            sample->GetPitch(&strides[0]);
+        }
+        Picture converted;
+        if (const KivResult result = ConvertToI420(format, planes, strides, &converted); result != ZEL_S_OK) {
+            KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed", KivThis{this});
+            return result;
+        }
+        picture = m_pConversionSample;
+    }
+    picture = DownsampleFrame(picture);
+    picture->GetVideoFormat(&format);
+    TrackInputSize(format);
+    if (m_Options.m_dwAppType == 0 && !TrackFrameRate(format.timestamp)) return ZEL_S_OK;
+
+    if (m_bReinitPending) UpdateEncodeParam();
+    m_bKeyFramePending = false;
+    if (!m_pEncoder) return ZEL_E_FAIL;
+
+    Picture planes;
+    GetPlanes(picture.Get(), planes.planes, planes.strides);
+    const CodecSourcePicture source = SourcePicture(planes, format);
+    m_Feedback.ApplyTo(*m_pEncoder, m_Speaker);
+    ApplyPendingROI();
+    ApplySampleROI(picture.Get(), format.width, format.height);
+    const int32_t result = m_pEncoder->EncodePicture(&source, &m_FrameBSInfo);
+    picture.Reset();
+    if (result != 0) {
+        KivLog(0, "CKivH264SvcEncoder::EncodeFrame failed, iret=", result, ",", m_Speaker);
+        return ZEL_E_FAIL;
+    }
+    if (m_FrameBSInfo.frame_type == CODEC_FRAME_INVALID) {
+        KivLog(0, "CKivH264SvcEncoder::EncodeFrame failed, videoFrameTypeInvalid,", m_Speaker);
+        return ZEL_E_FAIL;
+    }
+    if (m_FrameBSInfo.frame_type == CODEC_FRAME_SKIPPED) {
+        KivLog(3, "CKivH264SvcEncoder::EncodeFrame skip a frame", KivThis{this});
+        return ZEL_S_OK;
+    }
+    CaptureStatistics(format.timestamp);
+    OnFrameEncoded(format.timestamp);
+    LogEncodedBitrate(m_eCodecType, format.timestamp, m_Options.m_SourceInfo.nType);
+    return ZEL_S_OK;
+}
+
+void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat& format) {
+    if (!CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_ENCODER_INPUT)) return;
+    if (!m_pDataDumpFileRawCapture) {
+        const std::string name = "Cobh264EncoderInput_" + std::to_string(reinterpret_cast<uintptr_t>(this));
+        CKivDataDumpManager::OpenDataDumpFile(name, &m_pDataDumpFileRawCapture);
+        m_uDumpedFrames = 0;
+    }
+    if (m_pDataDumpFileRawCapture) {
+        uint8_t* data = nullptr;
+        uint32_t length = 0;
+        uint32_t pitch = 0;
+        sample->GetDataPointer(&data);
+        sample->GetDataLength(&length);
+        sample->GetPitch(&pitch);
+        KivLog(4, "CKivH264SvcEncoder::m_pDataDumpFileRawCapture, ulDataLength = ", length,
+               ", ulDataStride =", pitch, KivThis{this});
+        const uint32_t info[] = {format.video_type, format.timestamp, format.width, format.height};
+        const KivDumpBlob blob{sizeof(info), info};
+        CKivDataDumpManager::WriteDataDump(m_pDataDumpFileRawCapture.get(), data, length, {&blob, 1});
+        ++m_uDumpedFrames;
+    }
+    if (CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_LIMITED) && m_uDumpedFrames >= kDumpLimit) {
+        CKivDataDumpManager::ClearDataDumpFlag(KIV_DUMP_ENCODER_INPUT);
+        CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
+        m_uDumpedFrames = 0;
+    }
+}
+
+KivResult CKivH264SvcEncoder::ConvertToI420(const KivVideoFormat& format, const uint8_t* const planes[3],
+                                            const uint32_t strides[3], Picture* picture) {
+    KivVideoFormat target = format;
+    target.video_type = zel::ZelI420;
+    if (m_pConversionSample) {
+        KivVideoFormat old{};
+        m_pConversionSample->GetVideoFormat(&old);
+        if (old.width != target.width || old.height != target.height) m_pConversionSample.Reset();
+    }
+    if (!m_pConversionSample &&
+        m_pSampleAllocator->GetSample(&target, m_pConversionSample.Out(), false) != ZEL_S_OK) {
+        return ZEL_E_OUTOFMEMORY;
+    }
+    m_pConversionSample->SetVideoFormat(&target);
+    GetPlanes(m_pConversionSample.Get(), picture->planes, picture->strides);
+    const KivResult result = m_pConverter->DoConvert(format.video_type, format.width, format.height, planes,
+                                                     strides, zel::ZelI420, picture->planes, picture->strides);
+    if (result != ZEL_S_OK) {
+        KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, DoConvert failed, lret=", result, KivThis{this});
+    }
+    return result;
+}
+
+// The picture at the size of the top stream, or the picture itself where that is not smaller both ways.
+KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVideoSample>& picture) {
+    if (!m_pVideoProcess || !m_Options.downsampling) return picture;
+    const KivEncodeParam& record = m_Translator.Record();
+    KivVideoFormat format{};
+    picture->GetVideoFormat(&format);
+    uint32_t width = record.encode_width[record.mode_num - 1];
+    uint32_t height = record.encode_height[record.mode_num - 1];
+    const bool portrait = format.width < format.height && width < height;
+    const bool landscape = format.width > format.height && width > height;
+    if (!portrait && !landscape) std::swap(width, height);
+    width = std::min(width, format.width);
+    height = std::min(height, format.height);
+    if (width == format.width && height == format.height) return picture;
+    if (width >= format.width || height >= format.height) {
+        KivLog(1, "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),source frame size: ", format.width, "x",
+               format.height, " is not larger than target frame size: ", width, "x", height, KivThis{this});
+        return picture;
+    }
+
+    KivVideoFormat target = format;
+    target.width = width;
+    target.height = height;
+    KivPtr<IKivVideoSample> scaled;
+    if (m_pSampleAllocator->GetSample(&target, scaled.Out(), false) != ZEL_S_OK) {
+        KivLogEvery(30, 0,
+                    "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),Failed to GetSample on "
+                    "VideoSampleAllocator!");
+        return picture;
+    }
+    if (!ScaleInto(picture.Get(), scaled.Get(), width, height)) return picture;
+
+    KivRect rects[kKivMaxSampleRects];
+    uint32_t count = kKivMaxSampleRects;
+    uint32_t tag = 0;
+    if (picture->GetRectListA(rects, &count, &tag) == ZEL_S_OK) {
+        const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
+            return static_cast<int32_t>(
+                std::min<uint64_t>(uint64_t{static_cast<uint32_t>(value)} * to / from, to));
+        };
+        for (KivRect& rect : std::span(rects, count)) {
+            rect = {scale(rect.x, width, format.width), scale(rect.y, height, format.height),
+                    scale(rect.width, width, format.width), scale(rect.height, height, format.height)};
+        }
+        scaled->SetRectListA(rects, static_cast<int32_t>(count), static_cast<int32_t>(tag));
+    }
+    uint8_t flag = 0;
+    picture->GetUserFlag(&flag);
+    scaled->SetUserFlag(flag);
+    return scaled;
+}
+
+bool CKivH264SvcEncoder::ScaleInto(IKivVideoSample* source, IKivVideoSample* target, uint32_t width,
+                                   uint32_t height) {
+    KivVideoFormat format{};
+    source->GetVideoFormat(&format);
+    VPPictureInfo from{};
+    uint32_t strides[3] = {};
+    GetPlanes(source, from.planes, strides);
+    std::copy(std::begin(strides), std::end(strides), from.strides);
+    from.width = static_cast<int32_t>(format.width);
+    from.height = static_cast<int32_t>(format.height);
+    from.format = CODEC_FORMAT_I420;
+    // The library fills the sample itself: no copy out of memory of its own.
+    VPPictureInfo to{};
+    GetPlanes(target, to.planes, strides);
+    std::copy(std::begin(strides), std::end(strides), to.strides);
+    to.width = static_cast<int32_t>(width);
+    to.height = static_cast<int32_t>(height);
+    const int32_t result = m_pVideoProcess->Process(VP_METHOD_SCALE, &from, &to, 0);
+    KivEndSampleAccess(source);
+    if (result != VP_RET_SUCCESS) {
+        KivLogEvery(
+            30, 0,
+            "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample), I420 downsample failure!, ret=", result);
+    }
+    return result == VP_RET_SUCCESS;
+}
+
+void CKivH264SvcEncoder::TrackInputSize(const KivVideoFormat& format) {
+    if (format.width == m_Input.width && format.height == m_Input.height) return;
+    KivLog(2, "CKivH264SvcEncoder::EncodeFrame InputVideoFormat is changed from ", m_Input.width, "x",
+           m_Input.height, ",video_type ", zel::ZelI420, " to ", format.width, "x", format.height,
+           ",video_type ", format.video_type, ",", m_Speaker);
+    m_Input.width = format.width;
+    m_Input.height = format.height;
+    m_bReinitPending = true;
+}
+
+// False: the picture is one too many.
+bool CKivH264SvcEncoder::TrackFrameRate(uint32_t time_stamp) {
+    KivLog(4, "CKivH264SvcEncoder::EncodeFrame capture frame time_stamp = ", time_stamp, KivThis{this});
+    bool changed = false;
+    const float frame_rate = m_FrameRateMonitor.CalcFps(time_stamp, &changed);
+    if (changed) {
+        KivLog(2, "CKivH264SvcEncoder::EncodeFrame The capturing frame rate is changed from ",
+               m_Input.frame_rate, " to ", frame_rate, ",", m_Speaker);
+        m_bReinitPending = true;
+        m_Input.frame_rate = frame_rate;
+        m_pEncoderSink->OnCaptureFrameRateChanged(frame_rate);
+    }
+    // The filter counts the picture also when a key frame lets it pass.
+    return !m_Translator.WantsFrameRateFilter() || m_FrameRateFilter.CheckFrame(time_stamp) ||
+           m_bKeyFramePending;
+}
+
+CodecSourcePicture CKivH264SvcEncoder::SourcePicture(const Picture& picture, const KivVideoFormat& format) {
+    CodecSourcePicture source{};
+    source.format = CODEC_FORMAT_I420;
+    for (int i = 0; i < 3; ++i) {
+        source.planes[i] = picture.planes[i];
+        source.strides[i] = static_cast<int32_t>(picture.strides[i]);
+    }
+    source.width = static_cast<int32_t>(format.width);
+    source.height = static_cast<int32_t>(format.height);
+    source.time_stamp = format.timestamp;
+    return source;
+}
+
+void CKivH264SvcEncoder::ApplyPendingROI() {
+    if (std::exchange(m_PendingROI.waiting, false)) {
+        m_pEncoder->SetParam(ENCODER_OPTION_REGIONS, &m_PendingROI.record);
+    }
+}
+
+void CKivH264SvcEncoder::ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height) {
+    uint8_t has_regions = 0;
+    sample->GetUserFlag(&has_regions);
+    if (!has_regions) return;
+    KivRect regions[kKivMaxSampleRects];
+    uint32_t count = kKivMaxSampleRects;
+    uint32_t tag = 0;
+    if (sample->GetRectListA(regions, &count, &tag) != ZEL_S_OK) return;
+
+    CodecRect rects[kCodecMaxRegions];
+    uint64_t area = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        rects[i] = {static_cast<uint32_t>(regions[i].x), static_cast<uint32_t>(regions[i].y),
+                    static_cast<uint32_t>(regions[i].width), static_cast<uint32_t>(regions[i].height)};
+        area += uint64_t{rects[i].width} * rects[i].height;
+    }
+    m_uMaxRoiCount = std::max(m_uMaxRoiCount, count);
+    const CodecROIRecord record{count, rects, tag, 0, 0, 0};
+    if (m_pEncoder->SetParam(ENCODER_OPTION_REGIONS, &record) != 0) return;
+    m_uRoiCount = count;
+    const uint64_t whole = uint64_t{width} * height;
+    if (area != 0 && whole != 0)
+        m_uRoiAreaPercent = static_cast<uint32_t>(std::max<uint64_t>(area * 100 / whole, 1));
+}
+
+void CKivH264SvcEncoder::CaptureStatistics(uint32_t time_stamp) {
+    const CodecEncodeParam& codec = m_Translator.CodecParam();
+    const bool capture = m_Options.adaptive_resolution && codec.adaptive_resolution;
+    if (!codec.m_bSetAdapFpsToCodec && !capture) return;
+    if (m_uStatisticsTime == 0) m_uStatisticsTime = time_stamp;
+    if (time_stamp - m_uStatisticsTime <= kStatisticsPeriodMs) return;
+    m_uStatisticsTime = time_stamp;
+
+    CodecFrameRateSuggestion suggestions[kCodecMaxSpatialLayers]{};
+    m_pEncoder->GetParam(ENCODER_OPTION_FRAME_RATE_SUGGESTIONS, suggestions);
+    for (int32_t i = 0; i < codec.spatial_layer_num; ++i) {
+        if (codec.m_bSetAdapFpsToCodec && m_Translator.GetSuggestFPS(suggestions[i], i))
+            m_bReinitPending = true;
+        if (capture) {
+            std::copy(std::begin(suggestions[i].measurements), std::end(suggestions[i].measurements),
+                      m_Statistics.layers[i].measurements);
+        }
+    }
+}
+
+uint32_t CKivH264SvcEncoder::LayerLength(const CodecLayerBSInfo& layer) {
+    return std::accumulate(layer.nal_lengths, layer.nal_lengths + layer.nal_count, 0u);
+}
+
+uint32_t CKivH264SvcEncoder::GetTotalBitstreamLength(const CodecFrameBSInfo& info) {
+    uint32_t total = 0;
+    for (int32_t i = 0; i < info.layer_count; ++i) total += LayerLength(info.layers[i]);
+    return total;
+}
+
+KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const uint8_t* data, int32_t length,
+                                            const uint8_t** bitstream, uint32_t* bitstream_length) {
+    if (!format || !data || length < 1 || !bitstream || !bitstream_length) return ZEL_E_INVALIDARG;
+    const uint64_t size = KivCalcVideoFrameSize(*format);
+    if (size == 0 || size > static_cast<uint64_t>(length)) return ZEL_E_INVALIDARG;
+    Guard guard(m_EncoderLock);
+    if (!m_bInitialized || !m_bHasStreams) return ZEL_E_FAIL;
+
+    Picture picture{};
+    if (const KivResult result =
+            KivGetVideoPlanes(*format, const_cast<uint8_t*>(data), picture.planes, picture.strides);
+        result != ZEL_S_OK) {
+        return result;
+    }
+    if (format->video_type != zel::ZelI420) {
+        const Picture source = picture;
+        if (const KivResult result = ConvertToI420(*format, source.planes, source.strides, &picture);
+            result != ZEL_S_OK) {
+            KivLog(0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed,", m_Speaker);
+            return result;
+        }
+    }
+    if (format->width != m_Input.width || format->height != m_Input.height) {
+        KivLog(2, "CKivH264SvcEncoder::GetPauseFrame Input video size is changed from ", m_Input.width, "x",
+               m_Input.height, " to ", format->width, "x", format->height, ",video_type=", format->video_type);
+        m_Input.width = format->width;
+        m_Input.height = format->height;
+    }
+    UpdateEncodeParam();
+    if (!m_pEncoder) return ZEL_E_FAIL;
+
+    const CodecSourcePicture source = SourcePicture(picture, *format);
+    m_pEncoder->ForceIntraPicture(1, -1);
+    if (m_pEncoder->EncodePicture(&source, &m_FrameBSInfo) != 0) return ZEL_E_FAIL;
+    m_pEncoder->ForceIntraPicture(1, -1);  // the stream that goes on doesn't refer to the pause frame
+
+    m_PauseFrame.clear();
+    m_PauseFrame.reserve(GetTotalBitstreamLength(m_FrameBSInfo));
+    for (int32_t i = 0; i < m_FrameBSInfo.layer_count; ++i) {
+        const CodecLayerBSInfo& layer = m_FrameBSInfo.layers[i];
+        const uint32_t layer_length = LayerLength(layer);
+        if (layer_length == 0) {
+            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame Layer len is invalid, iLayerLen=", layer_length,
+                   ", layer_index=", i, KivThis{this});
+        } else if (!layer.bs_buf) {
+            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame Layer buffer is invalid, pLayerBuffer=",
+                   static_cast<const void*>(layer.bs_buf), ", layer_index=", i, KivThis{this});
+        } else if (layer.bs_buf[0] != 0) {
+            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame WRONG BIT STREAM(pLayerBuffer[0] != 0)",
+                   KivThis{this});
+        } else {
+            m_PauseFrame.insert(m_PauseFrame.end(), layer.bs_buf, layer.bs_buf + layer_length);
+        }
+    }
+    *bitstream = m_PauseFrame.data();
+    *bitstream_length = static_cast<uint32_t>(m_PauseFrame.size());
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcEncoder::EncodeKeyFrame(uint32_t, int32_t layer) {
+    Guard guard(m_EncoderLock);
+    if (!m_bHasStreams) return ZEL_S_OK;
+    m_bKeyFramePending = true;
+    if (!m_pEncoder) return ZEL_S_OK;  // its first picture is one
+    const int32_t result = m_pEncoder->ForceIntraPicture(1, layer);
+    const int32_t stream =
+        layer >= 0 && layer < kMaxEncodeStreams ? m_Translator.Record().stream_index[layer] : -1;
+    if (result != 0) {
+        m_bKeyFramePending = false;
+        KivLog(0, "CKivH264SvcEncoder::EncodeKeyFrame returns error! lret=", result, ", iDid=", stream, ",",
+               m_Speaker);
+    } else {
+        KivLog(2, "CKivH264SvcEncoder::EncodeKeyFrame Succeed, lret=", result, ", iDid=", stream, ",",
+               m_Speaker);
+    }
+    return static_cast<KivResult>(result);
+}
+
+}  // namespace torva

@@ -1,0 +1,201 @@
+#include "CKivH264SvcParser.h"
+
+#include <utility>
+
+#include "CKivCodecTraceSink.h"
+#include "KivLog.h"
+#include "KivMediaUtil.h"
+
+namespace torva {
+
+CKivH264SvcParser::~CKivH264SvcParser() {
+    CKivH264SvcParser::Uninit();
+    KivLog(2, "CKivH264SvcParser::~CKivH264SvcParser end");
+}
+
+KivResult CKivH264SvcParser::Init(uint32_t video_type, uint32_t codec_type, uint32_t hardware,
+                                  IKivVideoDecoderSink* sink) {
+    KivLog(2, "CKivH264SvcParser::Init, codecType:", codec_type);
+    if (hardware == 1) return ZEL_E_INVALIDARG;
+    Guard guard(m_Lock);
+    if (m_bInitialized) return ZEL_S_OK;
+    m_pSink = sink;
+    KivResult result = createParser();
+    if (result == ZEL_S_OK) result = InitParser(video_type, codec_type);
+    if (result != ZEL_S_OK) UninitParser();
+    m_bInitialized = result == ZEL_S_OK;
+    return result;
+}
+
+KivResult CKivH264SvcParser::createParser() {
+    const KivResult result = m_pDecoderParser.Create();
+    if (result != ZEL_S_OK) {
+        if (result == ZEL_E_OUTOFMEMORY) {
+            KivLog(0, "CKivH264SvcParser::createParser(),  Init decode module failed.  ");
+        }
+        return result;
+    }
+    KivLog(2, "CKivH264SvcParser::createParser, create parser");
+    const CodecTraceCallback trace = KivH264Trace;
+    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
+    const int32_t sink_result = m_pDecoderParser->SetParam(DECODER_OPTION_TRACE_CALLBACK, &trace);
+    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace sink, ret=", sink_result);
+    const int32_t level_result = m_pDecoderParser->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
+    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace level to INFO, ret=", level_result);
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcParser::InitParser(uint32_t video_type, uint32_t codec_type) {
+    if (!m_pDecoderParser) return ZEL_E_FAIL;
+    KivLog(2, "CKivH264SvcParser::InitParser,video type=", video_type, ",CodeType=", codec_type);
+    if (codec_type > 1) return ZEL_E_NOTIMPL;
+    m_eCodecType = codec_type;
+    const CodecDecoderOpenRecord record{nullptr, 0, 255, 0, 1, 8, codec_type};
+    const int32_t result = m_pDecoderParser->Open(&record);
+    KivLog(2, "CKivH264SvcParser::InitParser, parser init, ret=", result);
+    return static_cast<KivResult>(result);
+}
+
+int32_t CKivH264SvcParser::UninitParser() {
+    KivLog(2, "CKivH264SvcParser::UninitParser begin,m_pDecoderParser=",
+           static_cast<const void*>(m_pDecoderParser.Get()));
+    if (!m_pDecoderParser) {
+        KivLog(1, "CKivH264SvcParser::UninitParser() parser is invalid, m_pDecoderParser=",
+               static_cast<const void*>(m_pDecoderParser.Get()));
+    }
+    const int32_t result = m_pDecoderParser.Destroy();
+    if (result != 0) KivLog(1, "CKivH264SvcParser::UninitParser() parser unintialize failed, lret=", result);
+    return result;
+}
+
+KivResult CKivH264SvcParser::Uninit() {
+    Guard guard(m_Lock);
+    UninitParser();
+    m_pSink = nullptr;
+    m_bInitialized = false;
+    KivLog(2, "CKivH264SvcParser::Unint end");
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcParser::Reset(uint32_t video_type, uint32_t codec_type, uint32_t hardware) {
+    if (hardware == 1) return ZEL_E_INVALIDARG;
+    Guard guard(m_Lock);
+    KivLog(2, "CKivH264SvcParser::Reset UninitParser, ret=", UninitParser());
+    const KivResult created = createParser();
+    KivLog(2, "CKivH264SvcParser::Reset createParser, ret=", created);
+    const KivResult result = InitParser(video_type, codec_type);
+    KivLog(2, "CKivH264SvcParser::Reset InitParser, ret=", result);
+    return result;
+}
+
+KivResult CKivH264SvcParser::SetOption(uint32_t option, const void* value) {
+    struct Translation {
+        uint32_t option;
+        int32_t codec_option;
+    };
+    static constexpr Translation kTranslations[] = {{3, DECODER_OPTION_FRAME_NUM},
+                                                    {4, DECODER_OPTION_ERROR_CON_IDC},
+                                                    {8, DECODER_OPTION_PARSER_FIRST},
+                                                    {9, DECODER_OPTION_PARSER_FIRST + 1},
+                                                    {10, DECODER_OPTION_PARSER_LAST}};
+    Guard guard(m_Lock);
+    if (!m_pDecoderParser) return ZEL_E_POINTER;
+    if (!value) return ZEL_E_INVALIDARG;
+    KivLog(3, "CKivH264SvcParser::SetOption,id=", option, ",option=", *static_cast<const uint32_t*>(value));
+    for (const Translation& translation : kTranslations) {
+        if (translation.option == option) {
+            return static_cast<KivResult>(m_pDecoderParser->SetParam(translation.codec_option, value));
+        }
+    }
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcParser::GetOption(uint32_t option, void* value) {
+    Guard guard(m_Lock);
+    if (!m_pDecoderParser) return ZEL_E_POINTER;
+    if (!value) return ZEL_E_INVALIDARG;
+    return KivGetCodecDecoderValue(*m_pDecoderParser.Get(), option, value);
+}
+
+KivResult CKivH264SvcParser::GetCodecType(uint32_t* codec_type) {
+    if (!codec_type) return ZEL_E_POINTER;
+    *codec_type = m_eCodecType;
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcParser::IsHWDecoder(uint32_t* hardware) {
+    if (!hardware) return ZEL_E_POINTER;
+    *hardware = 0;
+    return ZEL_S_OK;
+}
+
+KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
+                                         uint8_t* units_out, uint8_t) {
+    Guard guard(m_Lock);
+    if (!m_pSink) return ZEL_E_INVALIDARG;
+    if (!m_pDecoderParser) return ZEL_E_POINTER;
+    if (!data || length < 1) return ZEL_E_INVALIDARG;
+    if (!m_pSampleAllocator) return ZEL_E_OUTOFMEMORY;
+
+    CodecParseInfo info{};
+    info.input_time_stamp = time_stamp;
+    int32_t state = m_pDecoderParser->DecodeParser(data, length, &info);
+    if (state == 0) state = m_pDecoderParser->DecodeParser(nullptr, 0, &info);
+    if (state != 0) return HandleParseError(state, time_stamp);
+    if (info.nal_count <= 0) return ZEL_S_OK;
+    if (std::exchange(m_bInError, false)) {
+        KivLog(2, "CKivH264SvcParser::DecodeFrame DecodeParser recovered, ts=", time_stamp);
+    }
+    ScanForParamSets(info);
+
+    const auto output_time = static_cast<uint32_t>(info.output_time_stamp);
+    const KivVideoFormat format{kKivParseOnly,
+                                static_cast<uint32_t>(info.iSpsWidthInPixel),
+                                static_cast<uint32_t>(info.iSpsHeightInPixel),
+                                0,
+                                output_time,
+                                0,
+                                0};
+    const uint8_t* unit = info.nal_units;
+    for (int32_t i = 0; i < info.nal_count; ++i) {
+        const auto unit_length = static_cast<uint32_t>(info.nal_lengths[i]);
+        KivLog(4, "CKivH264SvcParser::DecodeFrame, OnDecoded timestamp=", output_time, ", len=", unit_length);
+        m_pSink->OnParsedNalUnit(&format, unit, unit_length, i == info.nal_count - 1);
+        unit += unit_length;
+    }
+    if (units_out) *units_out = 1;
+    return ZEL_S_OK;
+}
+
+// A picture that is only not complete yet is no failure.
+KivResult CKivH264SvcParser::HandleParseError(int32_t state, uint32_t time_stamp) {
+    if (state & CODEC_STATE_FRAME_PENDING) return ZEL_S_OK;
+    if (!std::exchange(m_bInError, true)) {
+        KivLog(2, "CKivH264SvcParser::DecodeFrame DecodeParser return error hr=", state, ", ts=", time_stamp);
+    }
+    KivLog(0, "CKivH264SvcParser::HandleParseError, ", state);
+    return ZEL_E_FAIL;
+}
+
+void CKivH264SvcParser::ScanForParamSets(const CodecParseInfo& info) const {
+    if (get_external_trace_mask() < 2) return;
+    const uint8_t* unit = info.nal_units;
+    uint32_t seen = 0;
+    for (int32_t i = 0; i < info.nal_count; unit += info.nal_lengths[i++]) {
+        seen |= 1u << GetNalTypeAfterStartCode(unit, info.nal_lengths[i]);
+    }
+    constexpr uint32_t sps_and_pps = 1u << 7 | 1u << 8;
+    if ((seen & sps_and_pps) == sps_and_pps) {
+        KivLog(2, "CKivH264SvcParser::ScanForParamSets, will reset decoder, width=", info.iSpsWidthInPixel,
+               ", height=", info.iSpsHeightInPixel);
+    }
+}
+
+uint8_t CKivH264SvcParser::GetNalTypeAfterStartCode(const uint8_t* bytes, int32_t length) {
+    int32_t position = 0;
+    while (position < length && bytes[position] == 0) ++position;
+    if (length - position < 3 || bytes[position] != 1) return 0;
+    return bytes[position + 1] & 0x1F;
+}
+
+}  // namespace torva

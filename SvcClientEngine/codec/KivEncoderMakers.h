@@ -1,0 +1,19 @@
+#pragma once
+
+#include "IKivEncoder.h"
+
+namespace torva {
+
+// Makes an initialised encoder with one reference for the caller, or null.
+using KivEncoderMaker = IKivEncoder* (*)(const KivEncodeParam* param, IKivEncoderSink* sink);
+
+struct KivEncoderMakers {
+    KivEncoderMaker h264;
+    KivEncoderMaker av1;
+    KivEncoderMaker hardware;
+};
+
+// This build has neither AV1 nor hardware encoders: the last two give null.
+extern const KivEncoderMakers kKivEncoderMakers;
+
+}  // namespace torva

@@ -1,0 +1,62 @@
+#include "KivVideoDecoderFactory.h"
+
+#include <utility>
+
+#include "CKivH264SvcDecoder.h"
+#include "CKivH264SvcParser.h"
+
+namespace torva {
+
+KivVideoDecoderFactory* KivVideoDecoderFactory::GetInstance() {
+    static KivVideoDecoderFactory factory;
+    return &factory;
+}
+
+IKivDecoder* KivVideoDecoderFactory::CreateVideoDecoder(uint32_t video_type, uint32_t codec_type,
+                                                        int32_t try_hardware, IKivVideoDecoderSink* sink,
+                                                        IKivVideoSampleAllocator* allocator, uint8_t) {
+    if (try_hardware != 0) {
+        if (IKivDecoder* decoder = CreateHardwareDecoder(codec_type)) return decoder;
+        KivLogThis(1,
+                   "KivVideoDecoderFactory::CreateVideoDecoder create hardware decoder failed, create software "
+                   "decoder");
+    }
+    return CreateSoftwareDecoder(video_type, codec_type, sink, allocator);
+}
+
+IKivDecoder* KivVideoDecoderFactory::CreateSoftwareDecoder(uint32_t video_type, uint32_t codec_type,
+                                                           IKivVideoDecoderSink* sink,
+                                                           IKivVideoSampleAllocator* allocator) {
+    if (codec_type > 1) {
+        KivLogThis(0, "KivVideoDecoderFactory::CreateSoftwareDecoder, not support CodecType: ", codec_type);
+        return nullptr;
+    }
+    KivPtr<IKivDecoder> decoder;
+    if (video_type == kKivParseOnly) {
+        decoder = KivPtr(new CKivH264SvcParser(allocator));
+    } else {
+        decoder = KivPtr(new CKivH264SvcDecoder(allocator));
+    }
+    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, new CKivH264SvcDecoder, pDecoder=",
+               static_cast<const void*>(decoder.Get()));
+    if (decoder->Init(video_type, codec_type, 0, sink) == ZEL_S_OK) return decoder.Detach();
+    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, CKivH264SvcDecoder init fail");
+    return nullptr;
+}
+
+IKivDecoder* KivVideoDecoderFactory::CreateHardwareDecoder(uint32_t codec_type) {
+    if (codec_type > 1) {
+        KivLogThis(0,
+                   "KivVideoDecoderFactory::CreateHardwareDecoder, we dont try to support HW for CodecType: ",
+                   codec_type);
+    }
+    return nullptr;
+}
+
+void KivVideoDecoderFactory::ReleaseVideoDecoder(IKivDecoder** decoder) {
+    if (!decoder) return;
+    KivLogThis(2, "KivVideoDecoderFactory::ReleaseVideoDecoder, pDecoder=", static_cast<const void*>(*decoder));
+    if (*decoder) std::exchange(*decoder, nullptr)->Release();
+}
+
+}  // namespace torva

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "IKivDecoder.h"
+#include "IKivVideoSampleAllocator.h"
+
+namespace torva {
+
+// Makes every decoder.
+class KivVideoDecoderFactory {
+public:
+    static KivVideoDecoderFactory* GetInstance();
+
+    // The decoder is initialised and has one reference for the caller; null when none could be made. Its
+    // pictures come from the allocator. try_hardware and external: this build has no hardware decoders, so a
+    // software one is made.
+    IKivDecoder* CreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
+                                    IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator,
+                                    uint8_t external);
+    void ReleaseVideoDecoder(IKivDecoder** decoder);  // and clears the caller's pointer
+
+private:
+    IKivDecoder* CreateSoftwareDecoder(uint32_t video_type, uint32_t codec_type, IKivVideoDecoderSink* sink,
+                                       IKivVideoSampleAllocator* allocator);
+    IKivDecoder* CreateHardwareDecoder(uint32_t codec_type);
+};
+
+}  // namespace torva
