@@ -10,6 +10,8 @@ find_package(PkgConfig REQUIRED)
 
 add_library(kiv_build INTERFACE)
 target_compile_options(kiv_build INTERFACE -Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
+# gcc 12 warns of its own std::string when it optimises fully.
+target_compile_options(kiv_build INTERFACE $<$<CONFIG:Release>:-Wno-restrict>)
 target_link_libraries(kiv_build INTERFACE Threads::Threads)
 if(KIV_SANITIZE)
     add_compile_options(-fsanitize=${KIV_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)

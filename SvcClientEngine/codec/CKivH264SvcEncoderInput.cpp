@@ -19,13 +19,6 @@ void GetPlanes(IKivVideoSample* sample, uint8_t* planes[3], uint32_t strides[3])
     }
 }
 
-void CopyRows(const uint8_t* source, uint32_t source_stride, uint8_t* target, uint32_t target_stride,
-              uint32_t width, uint32_t height) {
-    for (uint32_t y = 0; y < height; ++y) {
-        std::copy_n(source + size_t{y} * source_stride, width, target + size_t{y} * target_stride);
-    }
-}
-
 }  // namespace
 
 KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {

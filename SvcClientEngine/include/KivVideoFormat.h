@@ -36,26 +36,26 @@ namespace torva {
 
 // Describes a picture wherever one passes an interface; hosts hold the same record.
 struct KivVideoFormat {
-    uint32_t video_type;  // zel::ZelVideoType
-    uint32_t width;
-    uint32_t height;
-    float frame_rate;
-    uint32_t timestamp;  // milliseconds
-    uint32_t rotation;   // degrees clockwise: 0, 90, 180 or 270
-    uint32_t extra;      // carried along unchanged
+    uint32_t video_type = 0;  // zel::ZelVideoType
+    uint32_t width = 0;
+    uint32_t height = 0;
+    float frame_rate = 0;
+    uint32_t timestamp = 0;  // milliseconds
+    uint32_t rotation = 0;   // degrees clockwise: 0, 90, 180 or 270
+    uint32_t extra = 0;      // carried along unchanged
 };
 static_assert(sizeof(KivVideoFormat) == 28);
 
 // The same with the memory layout.
 struct KivVideoFormatEx {
-    KivVideoFormat format;
-    uint32_t unused1;
-    uint32_t pitch;  // bytes per row of a packed type
-    uint8_t planar;
-    uint8_t unused2[3];
-    int32_t plane_count;  // 0 for packed types
-    uint32_t unused3[4];
-    uint32_t strides[4];
+    KivVideoFormat format{};
+    uint32_t unused1 = 0;
+    uint32_t pitch = 0;  // bytes per row of a packed type
+    uint8_t planar = 0;
+    uint8_t unused2[3]{};
+    int32_t plane_count = 0;  // 0 for packed types
+    uint32_t unused3[4]{};
+    uint32_t strides[4]{};
 };
 static_assert(sizeof(KivVideoFormatEx) == 76 && offsetof(KivVideoFormatEx, strides) == 60);
 

@@ -1,23 +1,40 @@
+#include <dlfcn.h>
+#include <pthread.h>
+
 #include <atomic>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
 
-#include "KivLog.h"
+#include "KoTime.h"
+#include "KoTrace.h"
 #include "TraceControl.h"
 
 namespace {
 
-std::atomic<int32_t> g_mask{1};
+std::atomic<int32_t> g_mask{kKoDefaultTraceMask};
 std::mutex g_writer_lock;
 KoTraceWriter g_writer;  // guarded by g_writer_lock
 
+void WriteToStandardError(int32_t level, const char* tag, std::string_view text) {
+    char thread[16] = "";
+    pthread_getname_np(pthread_self(), thread, sizeof(thread));
+    const uint64_t now = timer_fact<tick_policy>::now() / 1000;
+    std::fprintf(stderr, "%6llu.%03u %-15s %d %s: %.*s\n", static_cast<unsigned long long>(now / 1000),
+                 static_cast<unsigned>(now % 1000), thread, level, tag, static_cast<int>(text.size()),
+                 text.data());
+}
+
 }  // namespace
 
-int32_t get_external_trace_mask() { return g_mask.load(std::memory_order_relaxed); }
+int32_t get_external_trace_mask() {
+    return g_mask.load(std::memory_order_relaxed);
+}
 
-void KoSetTraceMask(int32_t mask) { g_mask.store(mask, std::memory_order_relaxed); }
+void KoSetTraceMask(int32_t mask) {
+    g_mask.store(mask, std::memory_order_relaxed);
+}
 
 void KoSetTraceWriter(KoTraceWriter writer) {
     std::lock_guard lock(g_writer_lock);
@@ -25,12 +42,29 @@ void KoSetTraceWriter(KoTraceWriter writer) {
 }
 
 void util_adapter_trace(int32_t level, const char* tag, const char* text, uint32_t length) {
+    if (!text) return;
     std::lock_guard lock(g_writer_lock);
-    if (g_writer) {
-        g_writer(level, tag ? tag : "", std::string_view(text, length));
-    } else if (level <= get_external_trace_mask()) {
-        std::fprintf(stderr, "[%d %s] %.*s\n", level, tag ? tag : "", static_cast<int>(length), text);
-    }
+    const std::string_view line(text, length);
+    g_writer ? g_writer(level, tag ? tag : "", line) : WriteToStandardError(level, tag ? tag : "", line);
+}
+
+bool is_module_trace_enabled(int32_t level, const char*) {
+    return get_external_trace_mask() >= level;
+}
+
+// Where a debugger can stop; the line before it tells the rest.
+void ko_assertion_report() {}
+
+bool GetCallerModuleName(char* buffer, uint32_t size) {
+    Dl_info module;
+    if (!buffer || size == 0 || !dladdr(__builtin_return_address(0), &module) || !module.dli_fname)
+        return false;
+    std::string_view name = module.dli_fname;
+    name.remove_prefix(name.rfind('/') + 1);
+    if (name.starts_with("lib")) name.remove_prefix(3);
+    name = name.substr(0, name.find('.'));
+    return std::snprintf(buffer, size, "%.*s", static_cast<int>(name.size()), name.data()) <
+           static_cast<int>(size);
 }
 
 CKoTextFormator& CKoTextFormator::operator<<(std::string_view text) {

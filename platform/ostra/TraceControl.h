@@ -7,5 +7,7 @@
 // How the process that hosts the log steers it: which levels are written, and where to.
 using KoTraceWriter = std::function<void(int32_t level, const char* tag, std::string_view text)>;
 
+constexpr int32_t kKoDefaultTraceMask = 1;
 void KoSetTraceMask(int32_t mask);
-void KoSetTraceWriter(KoTraceWriter writer);  // empty: the standard error stream
+// Called for one line at a time; it must not log itself. Empty: the standard error stream.
+void KoSetTraceWriter(KoTraceWriter writer);

@@ -1,5 +1,33 @@
 #include <unistd.h>
 
-#include "windows.h"
+#include "KivFaults.h"
+#include "objbase.h"
 
-DWORD GetCurrentProcessId() { return static_cast<DWORD>(getpid()); }
+namespace {
+
+thread_local DWORD t_last_error = ERROR_SUCCESS;
+thread_local uint32_t t_component_uses = 0;
+
+}  // namespace
+
+DWORD GetLastError() {
+    return t_last_error;
+}
+void SetLastError(DWORD error) {
+    t_last_error = error;
+}
+
+DWORD GetCurrentProcessId() {
+    return static_cast<DWORD>(getpid());
+}
+DWORD GetCurrentThreadId() {
+    return static_cast<DWORD>(gettid());
+}
+
+HRESULT CoInitialize(LPVOID) {
+    if (const uint32_t fault = KivTakeFault("CoInitialize")) return static_cast<HRESULT>(fault);
+    return t_component_uses++ == 0 ? S_OK : S_FALSE;
+}
+void CoUninitialize() {
+    if (t_component_uses > 0) --t_component_uses;
+}

@@ -22,8 +22,7 @@ public:
         return Unsigned(value);
     }
     template <class T>
-        requires std::is_enum_v<T>
-    CKoTextFormator& operator<<(T value) {
+    requires std::is_enum_v<T> CKoTextFormator& operator<<(T value) {
         return *this << static_cast<std::underlying_type_t<T>>(value);
     }
 

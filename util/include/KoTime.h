@@ -4,6 +4,35 @@
 
 #include "ostra.h"
 
+// A span or a moment of time in seconds and microseconds.
+class CKoTimeValue {
+public:
+    CKoTimeValue() = default;
+    CKoTimeValue(uint32_t seconds, uint32_t microseconds)
+        : m_sec(seconds + microseconds / 1000000), m_usec(microseconds % 1000000) {}
+
+    static CKoTimeValue FromMicroseconds(uint64_t count) {
+        const uint64_t seconds = count / 1000000;
+        return seconds > UINT32_MAX ? get_tvMax() : CKoTimeValue(seconds, count % 1000000);
+    }
+    static CKoTimeValue GetTimeOfDay();
+    // Stands for "no end".
+    static CKoTimeValue get_tvMax() { return {UINT32_MAX, 999999}; }
+
+    uint32_t GetSec() const { return m_sec; }
+    uint32_t GetUsec() const { return m_usec; }
+    uint64_t GetMicroseconds() const { return m_sec * 1000000ull + m_usec; }
+    bool operator==(const CKoTimeValue&) const = default;
+
+private:
+    uint32_t m_sec = 0;
+    uint32_t m_usec = 0;
+};
+
+struct KoDuration {
+    int64_t microseconds = 0;
+};
+
 // Clocks count microseconds; max_time_value is where a count wraps.
 struct tick_policy {
     static uint64_t now();
@@ -59,4 +88,6 @@ private:
 };
 
 // The engine's everyday clock, in milliseconds.
-inline uint64_t KivNowMs() { return timer_fact<tick_policy>::now() / 1000; }
+inline uint64_t KivNowMs() {
+    return timer_fact<tick_policy>::now() / 1000;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "IKivVideoDeliverer.h"
+#include "IKivVideoProvider.h"
+
+namespace torva {
+
+// The consumers of one producer, which forwards its IKivVideoProvider operations here. Pictures go to them in
+// the order of appending, on the producer's thread and outside the lock. Consumers may append and remove, also
+// themselves, while they are called.
+class CDelivererMgr {
+public:
+    CDelivererMgr();
+    ~CDelivererMgr();
+    CDelivererMgr(const CDelivererMgr&) = delete;
+    CDelivererMgr& operator=(const CDelivererMgr&) = delete;
+
+    KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer);
+    // Returns when the consumer is not being called any more, or after 1.2 s, or at once in its own call.
+    KivResult RemoveVideoDeliverer(IKivVideoDeliverer* deliverer);
+    void RemoveAllVideoDeliverers();
+    KivResult ForEachVideoDeliverer(KivDelivererCallback callback, void* context);
+    KivResult ConfigVideoDeliverInterval(IKivVideoDeliverer* deliverer, uint32_t interval_ms);
+    bool HasVideoDeliverer();
+
+    void DoDeliverImage(IKivVideoSample* sample);
+    void DoDeliverImage(const VideoRawDataPack* pack);
+
+private:
+    struct Consumer;
+    using Consumers = std::vector<std::shared_ptr<Consumer>>;
+
+    static Consumers::const_iterator Find(const Consumers& consumers, const IKivVideoDeliverer* deliverer);
+    std::shared_ptr<const Consumers> Snapshot();
+    void Close(Consumer& consumer);
+    template <class Call>
+    void Deliver(Call deliver);
+
+    std::mutex m_mutex;                            // guards the pointer, not what it points to
+    std::shared_ptr<const Consumers> m_consumers;  // replaced whole, so that a pass needs no lock
+};
+
+}  // namespace torva

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+#include "KivFile.h"
+
+namespace torva {
+
+// An open pair of dump files. It belongs to one writer and is used on that writer's thread.
+struct CKivDataDumpFile {
+    KivFile data;
+    KivFile info;
+    uint32_t frame_index = 0;
+};
+
+}  // namespace torva

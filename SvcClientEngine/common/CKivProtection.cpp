@@ -1,0 +1,47 @@
+#include "CKivProtection.h"
+
+#include <cctype>
+
+#include "KoTrace.h"
+#include "windows.h"
+
+namespace torva {
+
+namespace {
+
+// Every program has a key of its own; names that differ in case alone share one.
+std::string KeyPath() {
+    char name[256] = {};
+    zel_get_process_name(name, sizeof(name));
+    std::string path = "Software\\Vemora\\ZEL\\";
+    for (const char* character = name; *character; ++character) {
+        path += static_cast<char>(std::tolower(static_cast<unsigned char>(*character)));
+    }
+    return path;
+}
+
+}  // namespace
+
+bool CKivProtection::GetValue() {
+    HKEY key = nullptr;
+    if (RegOpenKeyExA(HKEY_CURRENT_USER, KeyPath().c_str(), 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS)
+        return false;
+    uint32_t value = 0;
+    DWORD size = sizeof(value);
+    const LSTATUS read =
+        RegQueryValueExA(key, kDShow, nullptr, nullptr, reinterpret_cast<LPBYTE>(&value), &size);
+    RegCloseKey(key);
+    if (read != ERROR_SUCCESS) return false;
+    KivLogTag(2, KivGetTraceModuleName(nullptr), "CKivProtection::GetValue key=", kDShow, " value=", value);
+    return value == 1;
+}
+
+void CKivProtection::SetValue(const char* name, uint32_t value) {
+    HKEY key = nullptr;
+    RegCreateKeyExA(HKEY_CURRENT_USER, KeyPath().c_str(), 0, nullptr, 0, KEY_WRITE, nullptr, &key, nullptr);
+    if (!key) return;
+    RegSetValueExA(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&value), sizeof(value));
+    RegCloseKey(key);
+}
+
+}  // namespace torva

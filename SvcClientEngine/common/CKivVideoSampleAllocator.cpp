@@ -1,0 +1,177 @@
+#include "CKivVideoSampleAllocator.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+
+#include "CKivVideoSample.h"
+#include "KivLog.h"
+#include "KivPictureLayout.h"
+#include "KoTime.h"
+
+namespace torva {
+
+namespace {
+
+uint32_t Now() {
+    return static_cast<uint32_t>(KivNowMs());
+}
+
+struct Planes {
+    std::array<uint8_t*, 3> data;
+    std::array<uint32_t, 3> strides;
+};
+
+KivResult ReadPlanes(IKivVideoSample* sample, Planes& planes) {
+    uint32_t count = 0;
+    KivResult result = sample->GetPlaneCount(&count);
+    if (result == ZEL_S_OK && count != planes.data.size()) result = ZEL_E_INVALIDARG;
+    for (uint32_t i = 0; result == ZEL_S_OK && i < planes.data.size(); ++i) {
+        result = sample->GetPlaneStride(&planes.strides[i], i);
+        if (result == ZEL_S_OK) result = sample->GetPlanePointer(&planes.data[i], i);
+        if (result == ZEL_S_OK && !planes.data[i]) result = ZEL_E_POINTER;
+    }
+    return result;
+}
+
+void CopyPicture(const Planes& from, const Planes& to, const KivVideoFormat& format) {
+    for (uint32_t i = 0; i < from.data.size(); ++i) {
+        const uint32_t shift = i == 0 ? 0 : 1;
+        const size_t width = format.width >> shift, height = format.height >> shift;
+        if (from.strides[i] == width && to.strides[i] == width) {
+            std::memcpy(to.data[i], from.data[i], width * height);
+            continue;
+        }
+        for (size_t row = 0; row < height; ++row) {
+            std::memcpy(to.data[i] + row * to.strides[i], from.data[i] + row * from.strides[i], width);
+        }
+    }
+}
+
+void CopySideData(IKivVideoSample* from, IKivVideoSample* to) {
+    KivSampleExtInfo info;
+    if (from->GetExtInfo(&info) == ZEL_S_OK) to->SetExtInfo(&info);
+
+    std::array<KivRect, kKivMaxSampleRecords> rects;
+    uint32_t tag = 0;
+    uint32_t count = kKivMaxSampleRects;
+    if (from->GetRectListA(rects.data(), &count, &tag) == ZEL_S_OK && count > 0) {
+        to->SetRectListA(rects.data(), count, tag);
+    }
+    count = kKivMaxSampleRects;
+    if (from->GetRectListB(rects.data(), &count, &tag) == ZEL_S_OK && count > 0) {
+        to->SetRectListB(rects.data(), count, tag);
+    }
+    count = kKivMaxSampleRecords;
+    if (from->GetRecords(rects.data(), &count) == ZEL_S_OK && count > 0) to->SetRecords(rects.data(), count);
+}
+
+}  // namespace
+
+CKivVideoSampleAllocator::CKivVideoSampleAllocator(uint32_t alignment, uint32_t reduce_interval,
+                                                   uint32_t max_idle)
+    : m_alignment(alignment), m_reduceInterval(reduce_interval), m_maxIdle(max_idle), m_lastReduce(Now()) {}
+
+KivResult CKivVideoSampleAllocator::GetSampleEx(const KivVideoFormatEx* format, IKivVideoSample** out, bool) {
+    return GetPrepared(*format, KivCalcVideoFrameSizeEx(*format), out);
+}
+
+KivResult CKivVideoSampleAllocator::GetSample(const KivVideoFormat* format, IKivVideoSample** out, bool) {
+    const uint64_t size = KivCalcVideoFrameSize(*format);
+    if (size == 0) {
+        KivLog(0, "CKivVideoSampleAllocator::GetSample ulSize =", size, ", format = ", format->width, "x",
+               format->height);
+        return ZEL_E_OUTOFMEMORY;
+    }
+    return GetPrepared({.format = *format}, size, out);
+}
+
+KivResult CKivVideoSampleAllocator::GetSampleBySize(uint32_t size, IKivVideoSample** out) {
+    return GetPrepared({}, size, out);
+}
+
+KivResult CKivVideoSampleAllocator::GetPrepared(const KivVideoFormatEx& format, uint64_t size,
+                                                IKivVideoSample** out) {
+    if (size > kKivMaxPictureSize) return ZEL_E_OUTOFMEMORY;
+    KivPtr<CKivVideoSample> sample = GetFreeSample_MostSharing(size);
+    if (!sample) sample = KivPtr(new (std::nothrow) CKivVideoSample(m_alignment, this));
+    if (!sample) {
+        KivLog(0, "CKivVideoSampleAllocator::GetSample new sample failed ");
+        return ZEL_E_OUTOFMEMORY;
+    }
+    AddRef();
+    if (!sample->Prepare(format, static_cast<uint32_t>(size))) return ZEL_E_OUTOFMEMORY;
+    *out = sample.Detach();
+    return ZEL_S_OK;
+}
+
+KivPtr<CKivVideoSample> CKivVideoSampleAllocator::GetFreeSample_MostSharing(uint64_t size) {
+    // The reserved prefix is not counted: a sample that just fits may still have to grow.
+    const uint64_t need =
+        m_alignment > 1 ? (size + m_alignment - 1) / m_alignment * m_alignment + m_alignment : size;
+    std::lock_guard lock(m_mutex);
+    return KivAdopt(m_free.TakeBestFit(need));
+}
+
+void CKivVideoSampleAllocator::Recycle(CKivVideoSample* sample) {
+    bool taken;
+    {
+        CKivVideoSampleList unwanted;  // goes when the lock is free again
+        std::lock_guard lock(m_mutex);
+        uint32_t now = 0;
+        if (m_reduceInterval != 0 && m_maxIdle != 0) {
+            now = Now();
+            if (now - m_lastReduce >= m_reduceInterval) {
+                m_lastReduce = now;
+                m_free.MoveIdle(now, m_maxIdle, unwanted);
+            }
+        }
+        taken = (sample->IsAbandoned() ? unwanted : m_free).Add(sample, now);
+    }
+    if (taken) Release();
+}
+
+KivResult CKivVideoSampleAllocator::DuplicateSample(IKivVideoSample* source, IKivVideoSample** out) {
+    if (!source || !out) {
+        KivLog(4, "CKivVideoSampleAllocator::DuplicateSample Invalid arguments");
+        return ZEL_E_INVALIDARG;
+    }
+    KivVideoFormat format;
+    KivResult result = source->GetVideoFormat(&format);
+    if (result != ZEL_S_OK) return result;
+    if (format.video_type != zel::ZelI420) {
+        KivLog(4, "CKivVideoSampleAllocator::DuplicateSample Unsupported video type: ", format.video_type);
+        return ZEL_E_INVALIDARG;
+    }
+    KivPtr<IKivVideoSample> copy;
+    result = GetSample(&format, copy.Out(), true);
+    if (result != ZEL_S_OK) {
+        KivLog(4, "CKivVideoSampleAllocator::DuplicateSample GetSample failed, ret=", result);
+        return result;
+    }
+    Planes from, to;
+    result = ReadPlanes(source, from);
+    if (result == ZEL_S_OK) result = ReadPlanes(copy.Get(), to);
+    if (result != ZEL_S_OK) return result;
+    CopyPicture(from, to, format);
+    CopySideData(source, copy.Get());
+    *out = copy.Detach();
+    return ZEL_S_OK;
+}
+
+KivResult CreateVideoSampleAllocator2(uint32_t alignment, IKivVideoSampleAllocator** out,
+                                      uint32_t reduce_interval, uint32_t max_idle) {
+    if (!out) return ZEL_E_INVALIDARG;
+    auto* pool = new (std::nothrow) CKivVideoSampleAllocator(alignment, reduce_interval, max_idle);
+    if (!pool) return ZEL_E_OUTOFMEMORY;
+    pool->AddRef();
+    *out = pool;
+    return ZEL_S_OK;
+}
+
+KivResult CreateVideoSampleAllocator(uint32_t alignment, IKivVideoSampleAllocator** out) {
+    return CreateVideoSampleAllocator2(alignment, out, 10000, 10000);
+}
+
+}  // namespace torva

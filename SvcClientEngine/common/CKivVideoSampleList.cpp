@@ -1,0 +1,56 @@
+#include "CKivVideoSampleList.h"
+
+#include "CKivVideoSample.h"
+#include "KivLog.h"
+
+namespace torva {
+
+CKivVideoSampleList::~CKivVideoSampleList() {
+    while (m_head) delete Unlink(&m_head);
+}
+
+bool CKivVideoSampleList::Add(CKivVideoSample* sample, uint32_t now) {
+    if (sample->m_free) {
+        KivLog(1, "CKivVideoSampleAllocator::CKivVideoSampleList::Add Sample is added repeatedly, pSample = ",
+               static_cast<void*>(sample), ", listHead = ", static_cast<void*>(m_head));
+        return false;
+    }
+    sample->m_free = true;
+    sample->m_lastUse = now;
+    sample->m_next = m_head;
+    m_head = sample;
+    return true;
+}
+
+CKivVideoSample* CKivVideoSampleList::TakeBestFit(uint64_t need) {
+    CKivVideoSample** best = nullptr;
+    CKivVideoSample** smallest = nullptr;
+    for (CKivVideoSample** link = &m_head; *link; link = &(*link)->m_next) {
+        const uint64_t capacity = (*link)->GetCapacity();
+        if (capacity == need) return Unlink(link);
+        if (capacity > need && (!best || capacity < (*best)->GetCapacity())) best = link;
+        if (!smallest || capacity < (*smallest)->GetCapacity()) smallest = link;
+    }
+    if (!best) best = smallest;
+    return best ? Unlink(best) : nullptr;
+}
+
+void CKivVideoSampleList::MoveIdle(uint32_t now, uint32_t max_idle, CKivVideoSampleList& idle) {
+    CKivVideoSample** link = &m_head;
+    while (CKivVideoSample* sample = *link) {
+        if (sample->IsAbandoned() || now - sample->m_lastUse > max_idle) {
+            idle.Add(Unlink(link), now);
+        } else {
+            link = &sample->m_next;
+        }
+    }
+}
+
+CKivVideoSample* CKivVideoSampleList::Unlink(CKivVideoSample** link) {
+    CKivVideoSample* sample = *link;
+    *link = sample->m_next;
+    sample->m_free = false;
+    return sample;
+}
+
+}  // namespace torva

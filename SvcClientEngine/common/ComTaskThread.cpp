@@ -1,0 +1,38 @@
+#include "ComTaskThread.h"
+
+#include "KivLog.h"
+
+namespace KIVUTIL {
+
+KivResult ComTaskThread::OnThreadInit() {
+    m_timer_queue.reset(CKoTimerQueueBase::CreateTimerQueue(nullptr, 0));
+    m_event_queue.Start();
+    SetStop(false);
+    return ZEL_S_OK;
+}
+
+KivResult ComTaskThread::Stop() {
+    KivLog(2, "ComTaskThread::Stop");
+    if (m_event_queue.PostEvent(new StopThreadEvent(this), 128, nullptr) != ZEL_S_OK) {
+        KivLog(1, "ComTaskThread::Stop, PostEvent Failed");
+    }
+    m_event_queue.Stop();
+    return ZEL_S_OK;
+}
+
+void ComTaskThread::OnThreadRun() {
+    KivLogThis(2, "ComTaskThread::OnThreadRun, Begin. name=", GetName());
+    while (!GetStopFlag()) {
+        CKoTimeValue wait = CKoTimeValue::get_tvMax();
+        m_timer_queue->CheckExpire(&wait, 0);
+        const bool has_timer = wait != CKoTimeValue::get_tvMax();
+        CKoEventList events;
+        if (m_event_queue.PopOrWaitPendingEvents(events, has_timer ? &wait : nullptr, 5) == ZEL_S_OK) {
+            m_event_queue.ProcessEvents(events);
+        }
+    }
+    m_event_queue.DestoryPendingEvents();
+    KivLog(2, "ComTaskThread::OnThreadRun, End.");
+}
+
+}  // namespace KIVUTIL

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "IKivVideoSample.h"
+#include "windows.h"
+
+namespace torva {
+
+// Moves a time to the nearest picture of a steady frame rate.
+KivResult KivAlignTimeToFrameRate(uint32_t time_ms, float frame_rate, uint32_t* aligned_ms);
+
+// Which decoder reads a background of this media type: 1 and 2 still images, 3 video files.
+uint32_t KivImageTypeToDecoderKind(uint32_t media_type);
+
+std::string KivGuidToString(const KivIid& id);
+
+// The characters written, or needed when there is no room given.
+int32_t KivWideToUtf8(char* out, int32_t size, const WCHAR* text, int32_t length);
+int32_t KivUtf8ToWide(WCHAR* out, int32_t size, const char* text, int32_t length);
+
+// The trace mask for a codec library, from the debug file. The kind selects nothing.
+uint32_t KivGetTraceLevelFromConfig(uint32_t kind);
+
+// Runs on the utility library's own thread: a Release that must not happen here, or any call. Without that
+// thread nothing happens.
+void KivPostInvokeEvent(IPnUnknown* object);
+void KivPostInvokeEvent(std::function<void()> call);
+
+// To be called when the planes of a sample have been read. Null is ignored.
+inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
+    return sample ? sample->GetAccessFlag() : 0;
+}
+
+}  // namespace torva

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <memory>
+
+#include "lumvex.h"
+
+namespace torva {
+
+struct KivVideoProcessDeleter {
+    void operator()(IVideoProcess* instance) const { DestroyVideoProcess(instance); }
+};
+using KivVideoProcessPtr = std::unique_ptr<IVideoProcess, KivVideoProcessDeleter>;
+
+// An instance of the video-processing library whose lines reach the log under its owner's name. Null when the
+// library gives none; *result, where wanted, says why.
+KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result = nullptr);
+
+}  // namespace torva

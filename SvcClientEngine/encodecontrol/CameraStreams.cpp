@@ -1,0 +1,164 @@
+#include "CameraStreams.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "BitrateAllocation.h"
+#include "ControlInputs.h"
+#include "EncodeControlTrace.h"
+#include "EncodeDecision.h"
+#include "EncodeLimits.h"
+#include "Subscriptions.h"
+
+namespace torva {
+
+namespace {
+
+void LimitTo(const KivVideoEncCapability& subscription, StreamDemand& demand) {
+    demand.max_fps = std::min(demand.max_fps, subscription.uMaxFPS);
+    demand.max_width = std::min(demand.max_width, subscription.uMaxWidth);
+    demand.max_height = std::min(demand.max_height, subscription.uMaxHeight);
+    demand.profile_level_id = Stricter(demand.profile_level_id, subscription.uProfileLevelID);
+    demand.max_mbps = Stricter(demand.max_mbps, subscription.uMaxMBPS);
+    demand.max_frame_size = Stricter(demand.max_frame_size, subscription.uMaxFS);
+    demand.level = std::min<uint32_t>(demand.level, subscription.level);
+    demand.max_pic_size = std::min(demand.max_pic_size, subscription.maxPicSize);
+    demand.max_decode_rate = std::min(demand.max_decode_rate, subscription.MaxDecodeRate);
+}
+
+// Bitrates of the streams, class by class.
+class StreamBitrates {
+public:
+    StreamBitrates(bool av1, const ControlInputs& inputs, Subscriptions& subscriptions)
+        : m_av1(av1),
+          m_higher(inputs.m_bHigherBRforVideo),
+          m_boundaries(GetBoundaryForCodec(av1, m_higher)),
+          m_allocation(xAllocateSubscriptionBitrates(av1, inputs, subscriptions)) {}
+
+    uint32_t SendingRate(int32_t actual) const { return m_allocation.m_nMaxBitrateOfClass[actual]; }
+
+    // What a subscription gets out of the class it ended in. A class whose own subscription had to go to a
+    // smaller one is not held to what that one was allotted.
+    uint32_t For(const SubscriptionClass& subscription, uint32_t uMaxBitRate) {
+        const auto [requested, actual, stream] = subscription;
+        uint32_t boundary = m_boundaries[actual];
+        bool merged_by_other = false;
+        if (actual < requested) {
+            m_merged |= 1u << requested;
+            merged_by_other = m_merged >> actual & 1;
+            if (m_higher) boundary = m_boundaries[requested];
+            TraceMerge(m_av1, requested, actual, merged_by_other, m_higher, boundary);
+        }
+        const uint32_t bitrate = std::min(uMaxBitRate, boundary);
+        return merged_by_other ? bitrate : std::min(bitrate, m_allocation.m_nSubscrpBitrates[actual]);
+    }
+
+private:
+    bool m_av1;
+    bool m_higher;
+    const ClassBitrates& m_boundaries;
+    BitrateAllocation m_allocation;
+    uint32_t m_merged = 0;  // a bit for each class whose subscription ended in a smaller one
+};
+
+// Why the largest stream is smaller than subscribed.
+uint32_t FindLimitReason(uint32_t encoded, const ControlInputs& inputs, const Subscriptions& subscriptions) {
+    constexpr uint32_t kClassMacroblocks[] = {60, 240, 920, 2040, 3600, 8160, 14400, 34560};
+    const int32_t subscribed = subscriptions.Classes().back().requested;
+    const auto held_by = [&](int32_t cap) {
+        return subscribed > cap && encoded == kClassMacroblocks[std::clamp(cap, 0, 7)];
+    };
+    if (held_by(inputs.m_nPerformanceDynamic)) return 3;
+    if (held_by(inputs.m_nMeetingVideoQuality)) return 1;
+    if (held_by(inputs.m_eCaptureVideoType)) return 2;
+    uint64_t wanted = 0;
+    for (const KivVideoEncCapability& stream : subscriptions.Streams()) wanted += stream.uMaxBitRate;
+    return inputs.m_nUplinkBandwidth < wanted ? 4 : 5;
+}
+
+}  // namespace
+
+void GenerateCameraStreams(KivCodecType codec, const StreamDemand& most, PictureChoice choose_picture,
+                           const ControlInputs& inputs, Subscriptions& subscriptions,
+                           EncodeDecision& decision) {
+    StreamBitrates bitrates(codec == KIV_CODEC_AV1, inputs, subscriptions);
+    KivEncodeParam& param = decision.m_CKivEncodeParam;
+    int32_t n = 0;
+    uint32_t total = 0;
+    for (int32_t c = 0; c <= kTopClass; ++c) {
+        StreamDemand demand = most;
+        KivStreamVids vids{};
+        bool served = false;
+        for (SubscriptionClass& subscription : subscriptions.Classes()) {
+            if (subscription.actual != c) continue;
+            served = true;
+            subscription.stream = n;
+            const KivVideoEncCapability& limits = subscriptions.LimitsOf(subscription);
+            demand.bitrate = bitrates.For(subscription, limits.uMaxBitRate);
+            LimitTo(limits, demand);
+            subscriptions.m_mapVidToClass.AppendTo(vids, subscription.requested);
+        }
+        if (!served) continue;
+        param.codec_array[n] = codec;
+        param.mode_idx[n] = c;
+        param.stream_index[n] = n;
+        param.vids[n] = vids;
+        param.bandwidth_to_smoothsend[n] = bitrates.SendingRate(c);
+        choose_picture(n, demand, inputs, subscriptions, decision);
+        total += demand.bitrate;
+        ++n;
+    }
+    FinishCameraStreams(n, total, inputs, decision);
+}
+
+void FinishCameraStreams(int32_t count, uint32_t total_bitrate, const ControlInputs& inputs,
+                         EncodeDecision& decision) {
+    KivEncodeParam& param = decision.m_CKivEncodeParam;
+    param.mode_num = param.stream_count = count;
+    // Encoders rely on the order of sizes, which a class does not always keep to.
+    for (int32_t i = count - 1; i > 0; --i) {
+        if (param.encode_height[i - 1] <= param.encode_height[i]) continue;
+        decision.SetSize(i - 1, param.encode_width[i], param.encode_height[i]);
+    }
+    const float part =
+        static_cast<float>(inputs.m_nUplinkBandwidth) / static_cast<float>(std::max(total_bitrate, 1u));
+    for (int32_t i = 0; i < count; ++i) {
+        uint32_t& sending_rate = param.bandwidth_to_smoothsend[i];
+        sending_rate = std::min(sending_rate, ToBitrate(part * static_cast<float>(param.max_bitrate[i])));
+        decision.m_iAnchorSendingRate[i] = static_cast<int32_t>(sending_rate);
+    }
+    for (int32_t i = count; i < kMaxEncodeStreams; ++i) {
+        param.bandwidth_to_smoothsend[i] = param.resolution_idx[i] = 0;
+        decision.m_iAnchorBitrate[i] = decision.m_iAnchorSendingRate[i] = 0;
+    }
+}
+
+void xFitToSourceAspect(int32_t first, int32_t last, const ControlInputs& inputs, EncodeDecision& decision) {
+    const KivEncodeParam& param = decision.m_CKivEncodeParam;
+    const auto [shorter, longer] = std::minmax(inputs.m_nSourceOriginWidth, inputs.m_nSourceOriginHeight);
+    const float ratio = static_cast<float>(longer) / static_cast<float>(shorter);
+    const bool height_yields = std::trunc(param.encode_height[last] * ratio) > param.encode_width[last];
+    for (int32_t i = first; i <= last; ++i) {
+        const uint32_t width = param.encode_width[i];
+        const uint32_t height = param.encode_height[i];
+        if (height_yields) {
+            decision.SetSize(i, width, EvenSide(static_cast<uint32_t>(width / ratio)));
+        } else {
+            decision.SetSize(i, EvenSide(static_cast<uint32_t>(height * ratio)), height);
+        }
+    }
+}
+
+void MeasureResolutionLimit(const ControlInputs& inputs, const Subscriptions& subscriptions,
+                            EncodeDecision& decision) {
+    const KivEncodeParam& param = decision.m_CKivEncodeParam;
+    const int32_t top = param.mode_num - 1;
+    const auto encoded =
+        static_cast<uint32_t>(FrameSizeInMacroblocks(param.encode_width[top], param.encode_height[top]));
+    const uint32_t subscribed = subscriptions.m_nMaxSubscribedFS;
+    decision.limit = {.max_subscribed = subscribed,
+                      .encoded = encoded,
+                      .reason = encoded >= subscribed ? 0 : FindLimitReason(encoded, inputs, subscriptions)};
+}
+
+}  // namespace torva

@@ -1,0 +1,24 @@
+#include "EncodeDecision.h"
+
+#include "EncodeLimits.h"
+
+namespace torva {
+
+void ShareDecision::SetSourceSize(uint32_t width, uint32_t height) {
+    m_nSourceWidth = EvenSide(width);
+    m_nSourceHeight = EvenSide(height);
+}
+
+void EncodeDecision::SetSize(int32_t stream, uint32_t width, uint32_t height) {
+    m_CKivEncodeParam.encode_width[stream] = width;
+    m_CKivEncodeParam.encode_height[stream] = height;
+    m_CKivEncodeParam.resolution_idx[stream] = KivPackResolution(width, height);
+}
+
+void EncodeDecision::SetBitrate(int32_t stream, uint32_t bitrate) {
+    const auto value = static_cast<int32_t>(bitrate);
+    m_CKivEncodeParam.max_bitrate[stream] = m_CKivEncodeParam.max_target_bitrate[stream] = value;
+    m_iAnchorBitrate[stream] = value;
+}
+
+}  // namespace torva

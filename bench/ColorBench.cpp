@@ -1,0 +1,143 @@
+// Colour conversions against libyuv doing the same work on the same pictures, and against memcpy of as many
+// bytes as both read and write. They run in turn and the fastest run of each counts, so that other programs
+// disturb little.
+
+#include <benchmark/benchmark.h>
+#include <libyuv.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <vector>
+
+#include "VpBuffer.h"
+
+namespace {
+
+using Yuv = void (*)(const VpPicture& from, const VpPicture& to);
+
+struct Conversion {
+    const char* name;
+    uint32_t from;
+    uint32_t to;
+    uint32_t angle;
+    Yuv libyuv;
+};
+
+#define PLANE(picture, i) picture.plane[i], picture.stride[i]
+#define PLANES(picture) PLANE(picture, 0), PLANE(picture, 1), PLANE(picture, 2)
+
+const Conversion kConversions[] = {
+    {"NV12ToI420", kVpNV12, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::NV12ToI420(PLANE(a, 0), PLANE(a, 1), PLANES(b), a.width, a.height);
+     }},
+    {"YUY2ToI420", kVpYUY2, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::YUY2ToI420(PLANE(a, 0), PLANES(b), a.width, a.height);
+     }},
+    {"I420ToI420", kVpI420, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) { libyuv::I420Copy(PLANES(a), PLANES(b), a.width, a.height); }},
+    {"BGRA32ToI420", kVpBGRA32, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::ARGBToI420(PLANE(a, 0), PLANES(b), a.width, a.height);
+     }},
+    {"I420ToNV12", kVpI420, kVpNV12, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::I420ToNV12(PLANES(a), PLANE(b, 0), PLANE(b, 1), a.width, a.height);
+     }},
+    {"I420ToBGRA32", kVpI420, kVpBGRA32, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::I420ToARGB(PLANES(a), PLANE(b, 0), a.width, a.height);
+     }},
+    {"UYVYToI420", kVpUYVY, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::UYVYToI420(PLANE(a, 0), PLANES(b), a.width, a.height);
+     }},
+    {"BGR24ToI420", kVpBGR24, kVpI420, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::RGB24ToI420(PLANE(a, 0), PLANES(b), a.width, a.height);
+     }},
+    {"BGRA32ToNV12", kVpBGRA32, kVpNV12, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::ARGBToNV12(PLANE(a, 0), PLANE(b, 0), PLANE(b, 1), a.width, a.height);
+     }},
+    {"I420ToBGR24", kVpI420, kVpBGR24, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::I420ToRGB24(PLANES(a), PLANE(b, 0), a.width, a.height);
+     }},
+    {"I420ToYUY2", kVpI420, kVpYUY2, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::I420ToYUY2(PLANES(a), PLANE(b, 0), a.width, a.height);
+     }},
+    {"I420Turn90", kVpI420, kVpI420, 90,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::I420Rotate(PLANES(a), PLANES(b), a.width, a.height, libyuv::kRotate90);
+     }},
+    {"NV12Turn90", kVpNV12, kVpI420, 90,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::NV12ToI420Rotate(PLANE(a, 0), PLANE(a, 1), PLANES(b), a.width, a.height, libyuv::kRotate90);
+     }},
+};
+
+template <typename Work>
+double Seconds(Work work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void Convert(benchmark::State& state, const Conversion& conversion) {
+    const int width = int(state.range(0));
+    const int height = int(state.range(1));
+    const bool quarter = conversion.angle == 90;
+    kivvp::VpBuffer source(conversion.from, width, height);
+    kivvp::VpBuffer target(conversion.to, quarter ? height : width, quarter ? width : height);
+    const VpPicture& from = source.Picture();
+    VpPicture& to = target.Picture();
+    const size_t traffic = (source.Size() + target.Size()) / 2;
+    std::vector<uint8_t> copied(traffic, 1);
+    std::vector<uint8_t> copy(traffic, 1);
+    void* handle = nullptr;
+    CreateVpInterface(&handle, kVpObjectFlags);
+    auto* framework = static_cast<kivvp::IKivVP*>(handle);
+
+    double ours = 1;
+    double yuv = 1;
+    double plain = 1;
+    for (auto _ : state) {
+        uint32_t angle = conversion.angle;
+        auto measureOurs = [&] {
+            ours = std::min(ours, Seconds([&] {
+                                framework->SetParam(kVpConvertColor, &angle);
+                                framework->Process(kVpConvertColor, &from, &to);
+                            }));
+        };
+        auto measureYuv = [&] { yuv = std::min(yuv, Seconds([&] { conversion.libyuv(from, to); })); };
+        // Whoever comes second finds the pictures in the cache, so they take turns.
+        measureOurs();
+        measureYuv();
+        measureOurs();
+        plain = std::min(plain, Seconds([&] {
+                             std::memcpy(copy.data(), copied.data(), traffic);
+                             benchmark::ClobberMemory();
+                         }));
+    }
+    DestroyVpInterface(handle, kVpObjectFlags);
+    state.counters["us"] = ours * 1e6;
+    state.counters["libyuv_us"] = yuv * 1e6;
+    state.counters["memcpy_us"] = plain * 1e6;
+    state.counters["to_libyuv"] = ours / yuv;
+}
+
+const bool kRegistered = [] {
+    for (const Conversion& conversion : kConversions) {
+        benchmark::RegisterBenchmark(conversion.name, Convert, conversion)
+            ->Args({1280, 720})
+            ->Args({1920, 1080})
+            ->Iterations(600);
+    }
+    return true;
+}();
+
+}  // namespace

@@ -1,0 +1,64 @@
+// What a picture costs on its way, without its pixels.
+
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <cstddef>
+
+#include "CDelivererMgr.h"
+#include "CPnUnknown.h"
+#include "IKivVideoSample.h"
+#include "IKivVideoSampleAllocator.h"
+
+using namespace torva;
+
+// Every allocation of the process is counted.
+static std::atomic<uint64_t> g_allocations{0};
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) {
+    g_allocations.fetch_add(1, std::memory_order_relaxed);
+    return __libc_malloc(size);
+}
+
+namespace {
+
+constexpr KivVideoFormat kFormat{.video_type = zel::ZelI420, .width = 1280, .height = 720};
+
+KivPtr<IKivVideoSampleAllocator> MakePool() {
+    KivPtr<IKivVideoSampleAllocator> pool;
+    CreateVideoSampleAllocator(64, pool.Out());
+    return pool;
+}
+
+void GetAndReturnSample(benchmark::State& state) {
+    static const KivPtr<IKivVideoSampleAllocator> pool = MakePool();
+    KivPtr<IKivVideoSample> sample;
+    pool->GetSample(&kFormat, sample.Out(), true);
+    const uint64_t before = g_allocations;
+    for (auto _ : state) pool->GetSample(&kFormat, sample.Out(), true);  // the last one goes back
+    state.counters["allocations"] = static_cast<double>(g_allocations - before);
+}
+BENCHMARK(GetAndReturnSample);
+BENCHMARK(GetAndReturnSample)->Threads(4)->UseRealTime();
+
+class Consumer : public CPnUnknown<IKivVideoDeliverer> {
+public:
+    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(IKivVideoSample* sample) override {
+        benchmark::DoNotOptimize(sample);
+        return ZEL_S_OK;
+    }
+};
+
+void Deliver(benchmark::State& state) {
+    CDelivererMgr consumers;
+    for (int64_t i = 0; i < state.range(0); ++i) consumers.AppendVideoDeliverer(KivPtr(new Consumer).Get());
+    KivPtr<IKivVideoSample> sample;
+    MakePool()->GetSample(&kFormat, sample.Out(), true);
+    const uint64_t before = g_allocations;
+    for (auto _ : state) consumers.DoDeliverImage(sample.Get());
+    state.counters["allocations"] = static_cast<double>(g_allocations - before);
+}
+BENCHMARK(Deliver)->Arg(1)->Arg(8)->Arg(64);
+
+}  // namespace

@@ -1,0 +1,192 @@
+// Times the pixel framework's operations against libyuv doing the same work. Both take turns with a plain copy
+// of the source's bytes; the best time of each counts, so that other load on the machine matters little.
+
+#include <benchmark/benchmark.h>
+#include <libyuv.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <functional>
+#include <random>
+#include <vector>
+
+#include "IKivVP.h"
+#include "VpBuffer.h"
+#include "lumvex.h"
+
+namespace {
+
+struct Picture {
+    Picture(uint32_t format, int width, int height) : buffer(format, width, height), view(buffer.Picture()) {
+        std::minstd_rand random;
+        std::generate_n(view.plane[0], buffer.Size(), [&] { return uint8_t(random() >> 8); });
+    }
+
+    kivvp::VpBuffer buffer;
+    VpPicture& view;
+};
+
+struct Framework {
+    Framework() { CreateVpInterface(&handle, kVpObjectFlags); }
+    ~Framework() { DestroyVpInterface(handle, kVpObjectFlags); }
+    kivvp::IKivVP* operator->() const { return static_cast<kivvp::IKivVP*>(handle); }
+    void* handle = nullptr;
+};
+
+using Work = std::function<void()>;
+
+void Compare(benchmark::State& state, const Picture& source, const Work& ours, const Work& libyuv) {
+    std::vector<uint8_t> copy(source.buffer.Size());
+    const Work memory = [&] {
+        std::memcpy(copy.data(), source.view.plane[0], copy.size());
+        benchmark::ClobberMemory();
+    };
+    const Work* work[] = {&ours, &libyuv, &memory};
+    double best[] = {1e9, 1e9, 1e9};
+    for (auto _ : state) {
+        for (int i = 0; i < 3; ++i) {
+            if (!*work[i]) continue;
+            const auto start = std::chrono::steady_clock::now();
+            (*work[i])();
+            const std::chrono::duration<double, std::micro> took = std::chrono::steady_clock::now() - start;
+            best[i] = std::min(best[i], took.count());
+        }
+    }
+    state.counters["kivvp_us"] = best[0];
+    state.counters["memcpy_us"] = best[2];
+    if (libyuv) {
+        state.counters["libyuv_us"] = best[1];
+        state.counters["ratio"] = best[0] / best[1];
+    }
+}
+
+void I420Scale(const Picture& from, const Picture& to, libyuv::FilterMode filter) {
+    const VpPicture &s = from.view, &d = to.view;
+    libyuv::I420Scale(s.plane[0], s.stride[0], s.plane[1], s.stride[1], s.plane[2], s.stride[2], s.width,
+                      s.height, d.plane[0], d.stride[0], d.plane[1], d.stride[1], d.plane[2], d.stride[2],
+                      d.width, d.height, filter);
+}
+
+void Scale(benchmark::State& state, uint32_t format, uint8_t method, int width, int height, int newWidth,
+           int newHeight, libyuv::FilterMode filter) {
+    const Framework vp;
+    const Picture source(format, width, height);
+    Picture ours(format, newWidth, newHeight), theirs(format, newWidth, newHeight);
+    Compare(
+        state, source, [&] { vp->Process(method, &source.view, &ours.view); },
+        [&] {
+            const VpPicture &s = source.view, &d = theirs.view;
+            if (format == kVpNV12) {
+                libyuv::NV12Scale(s.plane[0], s.stride[0], s.plane[1], s.stride[1], width, height, d.plane[0],
+                                  d.stride[0], d.plane[1], d.stride[1], newWidth, newHeight, filter);
+            } else {
+                I420Scale(source, theirs, filter);
+            }
+        });
+}
+
+// The scaler that stands before the encoders.
+void VideoProcess(benchmark::State& state, int width, int height, int newWidth, int newHeight) {
+    IVideoProcess* vp = nullptr;
+    CreateVideoProcess(&vp);
+    const Picture source(kVpI420, width, height), theirs(kVpI420, newWidth, newHeight);
+    VPPictureInfo from{}, to{};
+    std::copy_n(source.view.plane, 3, from.planes);
+    std::copy_n(source.view.stride, 3, from.strides);
+    from.width = width;
+    from.height = height;
+    from.format = kVpI420;
+    Compare(
+        state, source,
+        [&] {
+            to = {};
+            to.width = newWidth;
+            to.height = newHeight;
+            vp->Process(VP_METHOD_SCALE, &from, &to, 0);
+        },
+        [&] { I420Scale(source, theirs, libyuv::kFilterBox); });
+    DestroyVideoProcess(vp);
+}
+
+void Rotate(benchmark::State& state, uint32_t format, uint32_t angle, int width, int height) {
+    const Framework vp;
+    const Picture source(format, width, height);
+    const int newWidth = angle == 180 ? width : height, newHeight = angle == 180 ? height : width;
+    Picture ours(format, newWidth, newHeight), theirs(format, newWidth, newHeight);
+    vp->SetParam(kVpRotate, &angle);
+    const auto mode = static_cast<libyuv::RotationMode>(angle);
+    Compare(
+        state, source, [&] { vp->Process(kVpRotate, &source.view, &ours.view); },
+        [&] {
+            const VpPicture &s = source.view, &d = theirs.view;
+            if (format == kVpBGRA32) {
+                libyuv::ARGBRotate(s.plane[0], s.stride[0], d.plane[0], d.stride[0], width, height, mode);
+            } else {
+                libyuv::I420Rotate(s.plane[0], s.stride[0], s.plane[1], s.stride[1], s.plane[2], s.stride[2],
+                                   d.plane[0], d.stride[0], d.plane[1], d.stride[1], d.plane[2], d.stride[2],
+                                   width, height, mode);
+            }
+        });
+}
+
+void Blend(benchmark::State& state, uint32_t format, int width, int height) {
+    const Framework vp;
+    const Picture source(format, width, height), map(kVpPlane8, width, height);
+    Picture ours(format, width, height), theirs(format, width, height);
+    AlphaBlendParam param{map.view.plane[0], uint32_t(width), uint32_t(height), 0, 0};
+    vp->SetParam(kVpAlphaBlend, &param);
+    const Work libyuv = [&] {
+        const VpPicture &s = source.view, &d = theirs.view;
+        libyuv::I420Blend(s.plane[0], s.stride[0], s.plane[1], s.stride[1], s.plane[2], s.stride[2], d.plane[0],
+                          d.stride[0], d.plane[1], d.stride[1], d.plane[2], d.stride[2], map.view.plane[0],
+                          width, d.plane[0], d.stride[0], d.plane[1], d.stride[1], d.plane[2], d.stride[2],
+                          width, height);
+    };
+    Compare(
+        state, source, [&] { vp->Process(kVpAlphaBlend, &source.view, &ours.view); },
+        format == kVpI420 ? libyuv : Work());
+}
+
+void Blur(benchmark::State& state, uint32_t format, int width, int height) {
+    const Framework vp;
+    const Picture source(format, width, height);
+    Picture ours(format, width, height);
+    float sigma = 3;
+    vp->SetParam(kVpGaussBlur, &sigma);
+    Compare(
+        state, source, [&] { vp->Process(kVpGaussBlur, &source.view, &ours.view); }, Work());
+}
+
+using enum libyuv::FilterMode;
+
+#define KIV_BENCH(function, name, ...) \
+    BENCHMARK_CAPTURE(function, name, __VA_ARGS__)->Unit(benchmark::kMicrosecond)->Iterations(200)
+
+KIV_BENCH(Scale, halve_I420_720, kVpI420, kVpDownsample, 1280, 720, 640, 360, kFilterBox);
+KIV_BENCH(Scale, halve_I420_1080, kVpI420, kVpDownsample, 1920, 1080, 960, 540, kFilterBox);
+KIV_BENCH(Scale, halve_NV12_720, kVpNV12, kVpDownsample, 1280, 720, 640, 360, kFilterBox);
+KIV_BENCH(Scale, halve_NV12_1080, kVpNV12, kVpDownsample, 1920, 1080, 960, 540, kFilterBox);
+KIV_BENCH(Scale, I420_720_to_960x540, kVpI420, kVpDownsample, 1280, 720, 960, 540, kFilterBilinear);
+KIV_BENCH(Scale, I420_720_to_800x450, kVpI420, kVpDownsample, 1280, 720, 800, 450, kFilterBilinear);
+KIV_BENCH(Scale, I420_1080_to_720, kVpI420, kVpDownsample, 1920, 1080, 1280, 720, kFilterBilinear);
+KIV_BENCH(Scale, I420_1080_to_640x360, kVpI420, kVpDownsample, 1920, 1080, 640, 360, kFilterBilinear);
+KIV_BENCH(Scale, NV12_1080_to_720, kVpNV12, kVpDownsample, 1920, 1080, 1280, 720, kFilterBilinear);
+KIV_BENCH(Scale, I420_360_up_to_720, kVpI420, kVpUpsample, 640, 360, 1280, 720, kFilterBilinear);
+KIV_BENCH(Scale, I420_720_up_to_1080, kVpI420, kVpUpsample, 1280, 720, 1920, 1080, kFilterBilinear);
+KIV_BENCH(VideoProcess, I420_1080_to_720, 1920, 1080, 1280, 720);
+KIV_BENCH(VideoProcess, I420_1080_to_640x360, 1920, 1080, 640, 360);
+KIV_BENCH(VideoProcess, I420_720_to_960x540, 1280, 720, 960, 540);
+KIV_BENCH(Rotate, I420_720_by_90, kVpI420, 90, 1280, 720);
+KIV_BENCH(Rotate, I420_720_by_180, kVpI420, 180, 1280, 720);
+KIV_BENCH(Rotate, I420_720_by_270, kVpI420, 270, 1280, 720);
+KIV_BENCH(Rotate, I420_1080_by_90, kVpI420, 90, 1920, 1080);
+KIV_BENCH(Rotate, I420_1080_by_180, kVpI420, 180, 1920, 1080);
+KIV_BENCH(Rotate, I420_1080_by_270, kVpI420, 270, 1920, 1080);
+KIV_BENCH(Rotate, BGRA32_720_by_90, kVpBGRA32, 90, 1280, 720);
+KIV_BENCH(Blend, I420_720, kVpI420, 1280, 720);
+KIV_BENCH(Blend, BGRA32_720, kVpBGRA32, 1280, 720);
+KIV_BENCH(Blur, I420_720, kVpI420, 1280, 720);
+KIV_BENCH(Blur, BGRA32_720, kVpBGRA32, 1280, 720);
+
+}  // namespace

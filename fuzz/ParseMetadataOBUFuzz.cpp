@@ -1,0 +1,6 @@
+#include "MetadataTargets.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    KivFuzz::ParseMetadataOBU({data, size});
+    return 0;
+}

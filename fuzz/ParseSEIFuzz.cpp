@@ -1,0 +1,6 @@
+#include "MetadataTargets.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    KivFuzz::ParseSEI({data, size});
+    return 0;
+}

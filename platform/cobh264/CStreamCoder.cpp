@@ -1,0 +1,271 @@
+#include "CStreamCoder.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "NalUnits.h"
+#include "ParameterSets.h"
+
+namespace {
+
+// So many pictures back a recovery can refer to.
+constexpr int32_t kDecodedPictures = 16;
+constexpr PictureChange kAllNew = {1, false};
+constexpr float kRegionOffset = -4;
+constexpr float kLeastAdaptiveQuant = 0.01f;  // regions need some
+constexpr int64_t kLongestPause = 10000;      // milliseconds that rate control hears of
+// What packers and receivers can tell a unit's importance by.
+constexpr uint8_t kRefIdcBase = 2;
+constexpr uint8_t kRefIdcUpper = 1;
+
+const char* GetProfileName(int32_t profile) {
+    return profile >= 100 ? "high" : profile >= 77 ? "main" : "baseline";
+}
+
+void WriteLog(void* trace, int level, const char* format, va_list values) {
+    const auto bit = static_cast<CTrace::Level>(1u << std::clamp<int>(level, X264_LOG_ERROR, X264_LOG_DEBUG));
+    static_cast<const CTrace*>(trace)->WriteList(bit, format, values);
+}
+
+void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
+    param.i_slice_count = slices.size ? 0 : slices.count;
+    param.i_slice_max_size = slices.size;
+}
+
+}  // namespace
+
+bool CStreamCoder::Configure(const StreamSettings& settings, KeyReason reason_to_start) {
+    const StreamSettings old = std::exchange(m_settings, settings);
+    m_rateControl.SetTarget(settings.rate);
+    if (!m_encoder || !(old.format == settings.format)) {
+        const bool was_open = IsOpen();
+        if (!Open()) return false;
+        m_keyReason = was_open ? KeyReason::ParameterChange : reason_to_start;
+        return true;
+    }
+    if (old.level != settings.level) WriteParameterSets();
+    return old.slices == settings.slices || ApplySlices();
+}
+
+bool CStreamCoder::Open() {
+    const StreamSettings::Format& format = m_settings.format;
+    x264_param_t param;
+    x264_param_default_preset(&param, "superfast", "zerolatency");
+    param.i_width = format.width;
+    param.i_height = format.height;
+    param.i_csp = X264_CSP_I420;
+    param.i_threads = format.threads;
+    param.b_vfr_input = 0;
+    param.i_sps_id = m_layer;
+    param.b_repeat_headers = 0;
+    param.b_annexb = 0;  // behind lengths of four bytes, which become start codes: x264 writes short ones
+    param.i_frame_reference = 1;
+    param.i_dpb_size = kDecodedPictures;
+    param.i_keyint_max = X264_KEYINT_MAX_INFINITE;
+    param.i_scenecut_threshold = 0;
+    param.b_cabac = format.cabac;
+    param.rc.i_rc_method = X264_RC_CRF;  // every picture comes with its quantiser
+    param.rc.i_aq_mode = X264_AQ_VARIANCE;
+    param.rc.f_aq_strength = format.adaptive_quant ? 1.0f : kLeastAdaptiveQuant;
+    param.pf_log = WriteLog;
+    param.p_log_private = const_cast<CTrace*>(&m_trace);
+    SetSlices(param, m_settings.slices);
+    if (x264_param_apply_profile(&param, GetProfileName(format.profile)) < 0) return false;
+
+    m_encoder.reset();  // first, so that two never hold their pictures at the same time
+    m_encoder.reset(x264_encoder_open(&param));
+    if (!m_encoder || !ReadParameterSets()) {
+        m_encoder.reset();
+        return false;
+    }
+    m_rateControl.Reset(int64_t{format.width} * format.height);
+    m_next = 0;
+    m_lastKey = -1;
+    m_confirmed = -1;
+    m_idrPicId = 0;
+    m_extraBase = false;
+    return true;
+}
+
+bool CStreamCoder::ApplySlices() {
+    x264_param_t param;
+    x264_encoder_parameters(m_encoder.get(), &param);
+    SetSlices(param, m_settings.slices);
+    return x264_encoder_reconfig(m_encoder.get(), &param) == 0;
+}
+
+bool CStreamCoder::ReadParameterSets() {
+    x264_nal_t* units = nullptr;
+    int count = 0;
+    if (x264_encoder_headers(m_encoder.get(), &units, &count) < 0) return false;
+    for (const x264_nal_t& unit : std::span(units, count)) {
+        const std::span payload(unit.p_payload + kStartCode.size(), unit.i_payload - kStartCode.size());
+        if (unit.i_type == NAL_SPS) m_sps.assign(payload.begin(), payload.end());
+        if (unit.i_type == NAL_PPS) m_pps.assign(payload.begin(), payload.end());
+    }
+    WriteParameterSets();
+    return true;
+}
+
+void CStreamCoder::WriteParameterSets() {
+    std::vector<uint8_t> plain(m_sps.size());
+    plain.resize(Unescape(m_sps, plain).size());
+    const SequenceParameterSet sps = ReadSps(plain).value();
+    m_maxFrameNum = 1 << sps.frame_num_bits;
+    // Receivers that get only the lower temporal layers, or lose a picture, must not wait for the missing ones.
+    plain[sps.gaps_allowed_position / 8] |= 0x80 >> sps.gaps_allowed_position % 8;
+    if (m_settings.level) plain[3] = static_cast<uint8_t>(m_settings.level);
+
+    m_parameterSets.clear();
+    AppendEscaped(plain, m_parameterSets);
+    m_parameterSetLengths[0] = static_cast<int32_t>(m_parameterSets.size());
+    m_parameterSets.insert(m_parameterSets.end(), kStartCode.begin(), kStartCode.end());
+    m_parameterSets.insert(m_parameterSets.end(), m_pps.begin(), m_pps.end());
+    m_parameterSetLengths[1] = static_cast<int32_t>(m_parameterSets.size()) - m_parameterSetLengths[0];
+}
+
+void CStreamCoder::RequestKeyPicture(KeyReason reason) {
+    if (m_keyReason == KeyReason::None) m_keyReason = reason;
+}
+
+// The latest picture with this number since the last key picture, or -1.
+int64_t CStreamCoder::FindPicture(uint32_t idr_pic_id, int32_t frame_num) const {
+    if (m_lastKey < 0 || idr_pic_id != m_idrPicId || frame_num < 0 || frame_num >= m_maxFrameNum) return -1;
+    const int64_t last = m_next - 1;
+    const int64_t back = (last - m_lastKey - frame_num) & (m_maxFrameNum - 1);
+    return last - back >= m_lastKey ? last - back : -1;
+}
+
+void CStreamCoder::Confirm(uint32_t idr_pic_id, int32_t frame_num) {
+    m_confirmed = std::max(m_confirmed, FindPicture(idr_pic_id, frame_num));
+}
+
+void CStreamCoder::Recover(uint32_t idr_pic_id, int32_t frame_num) {
+    const int64_t sound =
+        frame_num < 0 && idr_pic_id == m_idrPicId ? m_confirmed : FindPicture(idr_pic_id, frame_num);
+    const int64_t back = m_next - 1 - sound;
+    const uint32_t bases = back < kDecodedPictures ? m_baseHistory >> back : 0;
+    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || bases == 0) {
+        RequestKeyPicture(KeyReason::Request);
+        return;
+    }
+    m_lastOfLayer.fill(-1);
+    m_lastOfLayer[0] = sound - std::countr_zero(bases);
+    m_extraBase = true;
+}
+
+int32_t CStreamCoder::NextTemporalId() const {
+    if (m_extraBase) return 0;
+    const int32_t layers = m_settings.rate.temporal_layers;
+    const auto place = static_cast<uint32_t>(m_next - m_lastKey) % (1u << (layers - 1));
+    return place == 0 ? 0 : layers - 1 - std::countr_zero(place);
+}
+
+// Makes the encoder refer to the latest picture of the layers below, or of the base layer itself.
+void CStreamCoder::LimitReferences(int32_t temporal_id) {
+    const auto last =
+        *std::max_element(m_lastOfLayer.begin(), m_lastOfLayer.begin() + std::max(temporal_id, 1));
+    if (last + 1 < m_next) x264_encoder_invalidate_reference(m_encoder.get(), last + 1);
+}
+
+// The quantiser's change for each macroblock of the coded picture.
+float* CStreamCoder::RegionOffsets(const SourceInfo& source, int32_t quantiser) {
+    const int64_t width = m_settings.format.width;
+    const int64_t height = m_settings.format.height;
+    const int64_t columns = (width + 15) / 16;
+    const int64_t rows = (height + 15) / 16;
+    m_regionOffsets.assign(columns * rows, 0);
+    const float offset = std::max<float>(kRegionOffset, static_cast<float>(m_settings.rate.min_qp - quantiser));
+    for (const CodecRect& region : source.regions) {
+        const int64_t left = region.left * width / source.width / 16;
+        const int64_t top = region.top * height / source.height / 16;
+        const int64_t right = (int64_t{region.left} + region.width) * width / source.width;
+        const int64_t bottom = (int64_t{region.top} + region.height) * height / source.height;
+        const int64_t count = std::min((right + 15) / 16, columns) - left;
+        for (int64_t row = top; row < std::min((bottom + 15) / 16, rows); ++row) {
+            if (count > 0) std::fill_n(&m_regionOffsets[row * columns + left], count, offset);
+        }
+    }
+    return m_regionOffsets.data();
+}
+
+CStreamCoder::Result CStreamCoder::Encode(const PictureView& picture, const SourceInfo& source,
+                                          Picture& output) {
+    const int64_t pause = m_next == 0 ? 0 : source.time_stamp - m_lastTimeStamp;
+    m_lastTimeStamp = source.time_stamp;
+    m_rateControl.Advance(std::clamp<int64_t>(pause, 0, kLongestPause));
+    m_change.novelty = std::max(m_change.novelty, source.change.novelty);
+    m_change.still &= source.change.still;
+    if (m_settings.key_interval && m_next - m_lastKey >= m_settings.key_interval) {
+        RequestKeyPicture(KeyReason::Periodic);
+    }
+    const bool key = IsKeyPictureDue();
+    if (!key && !m_settings.fixed_quantiser && m_rateControl.MustSkip()) return Result::Skipped;
+
+    PictureChange change = std::exchange(m_change, {});
+    if (key) change = kAllNew;
+    output.temporal_id = key ? 0 : NextTemporalId();
+    output.quantiser = m_settings.fixed_quantiser ? m_settings.fixed_quantiser
+                                                  : m_rateControl.ChooseQuantiser(output.temporal_id, change);
+    if (!key) LimitReferences(output.temporal_id);
+
+    x264_picture_t input;
+    x264_picture_init(&input);
+    input.i_type = key ? X264_TYPE_IDR : X264_TYPE_P;
+    input.i_qpplus1 = output.quantiser + 1;
+    input.i_pts = m_next;
+    input.img.i_csp = X264_CSP_I420;
+    input.img.i_plane = 3;
+    for (size_t plane = 0; plane < picture.planes.size(); ++plane) {
+        input.img.plane[plane] = const_cast<uint8_t*>(picture.planes[plane]);
+        input.img.i_stride[plane] = picture.strides[plane];
+    }
+    if (!source.regions.empty()) input.prop.quant_offsets = RegionOffsets(source, output.quantiser);
+
+    x264_nal_t* units = nullptr;
+    int count = 0;
+    x264_picture_t coded;
+    output.size = x264_encoder_encode(m_encoder.get(), &units, &count, &input, &coded);
+    if (output.size <= 0) return Result::Failed;
+    const bool idr = coded.i_type == X264_TYPE_IDR;
+    if (idr) output.temporal_id = 0;
+    output.frame_type = idr ? CODEC_FRAME_IDR : CODEC_FRAME_P;
+    m_rateControl.OnCoded(output.temporal_id, idr ? kAllNew : change, output.quantiser,
+                          int64_t{output.size} * 8);
+    RememberPicture(idr, output.temporal_id);
+    output.units = FinishUnits({units, static_cast<size_t>(count)}, idr, output.temporal_id);
+    return Result::Coded;
+}
+
+// Start codes in place of lengths, and an importance that tells the temporal layers apart.
+UnitGroup CStreamCoder::FinishUnits(std::span<x264_nal_t> units, bool idr, int32_t temporal_id) {
+    m_unitLengths.clear();
+    for (x264_nal_t& unit : units) {
+        std::ranges::copy(kStartCode, unit.p_payload);
+        uint8_t& header = unit.p_payload[kStartCode.size()];
+        const uint8_t importance = temporal_id == 0 ? kRefIdcBase : kRefIdcUpper;
+        if (!idr) header = static_cast<uint8_t>((header & ~0x60) | importance << 5);
+        m_unitLengths.push_back(unit.i_payload);
+    }
+    return {units[0].p_payload, m_unitLengths};
+}
+
+void CStreamCoder::RememberPicture(bool idr, int32_t temporal_id) {
+    if (idr) {
+        m_idrPicId = m_lastKey < 0 ? 0 : m_idrPicId ^ 1;
+        m_lastKey = m_next;
+        m_confirmed = -1;
+        m_lastOfLayer.fill(-1);
+        m_baseHistory = 0;
+        // The encoder makes a key picture by itself when it has lost the one to recover from.
+        const KeyReason reason = m_keyReason == KeyReason::None ? KeyReason::Request : m_keyReason;
+        ++m_keyPictures[static_cast<size_t>(reason)];
+        m_keyReason = KeyReason::None;
+    } else if (m_extraBase) {
+        ++m_recoveries;
+    }
+    m_extraBase = false;
+    m_baseHistory = m_baseHistory << 1 | (temporal_id == 0);
+    m_lastOfLayer[temporal_id] = m_next++;
+}

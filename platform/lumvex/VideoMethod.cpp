@@ -1,0 +1,17 @@
+#include "VideoMethod.h"
+
+#include "ColorMethod.h"
+#include "ScaleMethod.h"
+
+std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
+    switch (method) {
+        case VP_METHOD_COLORSPACE:
+            return std::make_unique<ColorMethod>();
+        case VP_METHOD_SCALE:
+            return std::make_unique<ScaleMethod>(ScaleMethod::IntoGivenPlanes);
+        case VP_METHOD_SUPER_RESOLUTION:
+            return std::make_unique<ScaleMethod>(ScaleMethod::IntoOwnMemory);
+        default:
+            return nullptr;
+    }
+}

@@ -1,0 +1,99 @@
+#include "CKoUserTaskThread.h"
+
+#include <map>
+#include <mutex>
+
+KivResult CKoUserTaskThread::OnThreadInit() {
+    m_timers.reset(CKoTimerQueueBase::CreateTimerQueue(nullptr, 0));
+    SetStop(false);
+    return m_events.Start();
+}
+
+KivResult CKoUserTaskThread::Stop() {
+    m_events.PostEvent(new CKoInvokeEvent([this] { SetStop(true); }));
+    m_events.Stop();
+    return ZEL_S_OK;
+}
+
+void CKoUserTaskThread::OnThreadRun() {
+    while (!GetStopFlag()) {
+        CKoTimeValue wait = CKoTimeValue::get_tvMax();
+        m_timers->CheckExpire(&wait, 0);
+        CKoEventList events;
+        if (m_events.PopOrWaitPendingEvents(events, wait == CKoTimeValue::get_tvMax() ? nullptr : &wait, 5) ==
+            ZEL_S_OK) {
+            m_events.ProcessEvents(events);
+        }
+    }
+    m_events.DestoryPendingEvents();
+}
+
+KivResult CreateUserTaskThread(const char* name, AKoThread** out, int32_t priority, int32_t flag, uint32_t) {
+    if (!out) return ZEL_E_INVALIDARG;
+    auto thread = std::make_unique<CKoUserTaskThread>();
+    const KivResult result = thread->Create(name, priority, flag, false);
+    *out = result == ZEL_S_OK ? thread.release() : nullptr;
+    return result;
+}
+
+namespace {
+
+void End(AKoThread* thread) {
+    thread->Stop();
+    thread->Join();
+    thread->Destory();
+}
+
+struct MainThread {
+    std::atomic<AKoThread*> thread;
+
+    MainThread() {
+        AKoThread* made;
+        CreateUserTaskThread("ostra", &made);
+        thread = made;
+    }
+    ~MainThread() {
+        if (AKoThread* ending = thread.exchange(nullptr)) End(ending);
+    }
+};
+
+struct Shared {
+    AKoThread* thread;
+    uint32_t holders;
+};
+std::mutex g_shared_lock;
+std::map<std::string, Shared, std::less<>> g_shared;  // guarded by g_shared_lock
+
+}  // namespace
+
+AKoThread* GetThread(int32_t kind) {
+    static MainThread main;
+    return kind == 0 ? main.thread.load() : nullptr;
+}
+
+AKoThread* AKoThreadSingletonFactory::GetSingletonThread(const char* name) {
+    if (!name) return nullptr;
+    std::lock_guard lock(g_shared_lock);
+    Shared& shared = g_shared[name];
+    if (!shared.thread && CreateUserTaskThread(name, &shared.thread) != ZEL_S_OK) {
+        g_shared.erase(name);
+        return nullptr;
+    }
+    ++shared.holders;
+    return shared.thread;
+}
+
+KivResult AKoThreadSingletonFactory::ResleseSingletonThread(const char* name) {
+    if (!name) return ZEL_E_INVALIDARG;
+    AKoThread* ending;
+    {
+        std::lock_guard lock(g_shared_lock);
+        const auto shared = g_shared.find(name);
+        if (shared == g_shared.end()) return ZEL_E_FAIL;
+        if (--shared->second.holders != 0) return ZEL_S_OK;
+        ending = shared->second.thread;
+        g_shared.erase(shared);
+    }
+    End(ending);
+    return ZEL_S_OK;
+}

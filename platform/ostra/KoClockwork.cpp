@@ -1,0 +1,219 @@
+#include "KoClockwork.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+
+#include "ostra.h"
+
+using std::chrono::microseconds;
+
+namespace {
+
+constexpr uint64_t kNever = UINT64_MAX;
+constexpr uint64_t kNoMockTime = UINT64_MAX;
+std::atomic<uint64_t> g_mock_time{kNoMockTime};  // written under the clockwork's lock
+
+}  // namespace
+
+uint64_t get_mock_time() {
+    return g_mock_time.load(std::memory_order_relaxed);
+}
+void set_mock_time(uint64_t time) {
+    KoClockwork::Get().SetMockTime(time);
+}
+
+// Never destroyed: threads may still wait while the process ends.
+KoClockwork& KoClockwork::Get() {
+    static KoClockwork& clockwork = *new KoClockwork;
+    return clockwork;
+}
+
+uint64_t KoClockwork::Now() {
+    return timer_fact<tick_policy>::now();
+}
+
+KivResult KoClockwork::Schedule(CKoTimerQueueBase& queue, IKoTimerHandler* handler, uint64_t interval,
+                                uint32_t count) {
+    Cancel(handler, false);
+    std::lock_guard guard(m_lock);
+    if (queue.m_stopped) return ZEL_E_THREAD_GONE;
+    m_timers.push_back({&queue, handler, Now() + interval, interval, count});
+    UpdateNextDue(queue);
+    return ZEL_S_OK;
+}
+
+void KoClockwork::Cancel(const IKoTimerHandler* handler, bool wait) {
+    std::unique_lock guard(m_lock);
+    const auto timer = std::find_if(m_timers.begin(), m_timers.end(),
+                                    [&](const Timer& timer) { return timer.handler == handler; });
+    if (timer != m_timers.end()) {
+        CKoTimerQueueBase& queue = *timer->queue;
+        m_timers.erase(timer);
+        UpdateNextDue(queue);
+    }
+    if (!wait) return;
+    m_changed.wait(guard, [&] {
+        return std::none_of(m_calls.begin(), m_calls.end(), [&](const Call& call) {
+            return call.handler == handler && call.thread != std::this_thread::get_id();
+        });
+    });
+}
+
+// Each timer runs at most once in a call, however late it is, so that events get their turn.
+void KoClockwork::RunDue(CKoTimerQueueBase& queue) {
+    std::unique_lock guard(m_lock);
+    const uint64_t now = Now();
+    while (queue.m_next_due.load(std::memory_order_relaxed) <= now) {
+        const auto timer = std::find_if(m_timers.begin(), m_timers.end(), [&](const Timer& timer) {
+            return timer.queue == &queue && timer.due == queue.m_next_due.load(std::memory_order_relaxed);
+        });
+        IKoTimerHandler* const handler = timer->handler;
+        timer->due += timer->interval;
+        if (timer->due <= now) timer->due = now + timer->interval;
+        if (timer->left != 0 && --timer->left == 0) m_timers.erase(timer);
+        UpdateNextDue(queue);
+
+        m_calls.push_back({handler, std::this_thread::get_id()});
+        guard.unlock();
+        handler->OnTimeOut();
+        guard.lock();
+        std::erase_if(m_calls, [](const Call& call) { return call.thread == std::this_thread::get_id(); });
+        m_changed.notify_all();
+    }
+}
+
+void KoClockwork::DropTimers(CKoTimerQueueBase& queue) {
+    std::lock_guard guard(m_lock);
+    queue.m_stopped = true;
+    std::erase_if(m_timers, [&](const Timer& timer) { return timer.queue == &queue; });
+    UpdateNextDue(queue);
+    m_changed.notify_all();
+}
+
+void KoClockwork::UpdateNextDue(CKoTimerQueueBase& queue) {
+    uint64_t next = kNever;
+    for (const Timer& timer : m_timers) {
+        if (timer.queue == &queue) next = std::min(next, timer.due);
+    }
+    queue.m_next_due.store(next, std::memory_order_relaxed);
+}
+
+void KoClockwork::AddSleeper(KoSleeper& sleeper, uint64_t microseconds) {
+    std::lock_guard guard(m_lock);
+    const uint64_t now = Now();
+    sleeper.m_due = microseconds < kNever - now ? now + microseconds : kNever;
+    // The mock time may have moved since the thread looked at its timers.
+    for (const Timer& timer : m_timers) {
+        if (sleeper.m_idle && timer.queue->m_thread == sleeper.m_thread) {
+            sleeper.m_due = std::min(sleeper.m_due, timer.due);
+        }
+    }
+    m_sleepers.push_back(&sleeper);
+}
+
+void KoClockwork::RemoveSleeper(KoSleeper& sleeper) {
+    std::lock_guard guard(m_lock);
+    std::erase(m_sleepers, &sleeper);
+    m_changed.notify_all();
+}
+
+uint64_t KoClockwork::GetNap(const KoSleeper& sleeper) {
+    std::lock_guard guard(m_lock);
+    const uint64_t now = Now();
+    if (sleeper.m_due <= now) return 0;
+    // Moving the mock time wakes sleepers, but cannot hold their locks: one that is just falling asleep misses
+    // it.
+    if (get_mock_time() != kNoMockTime) return 1000;
+    constexpr uint64_t kHour = 3600'000'000;
+    return std::min(sleeper.m_due - now, kHour);
+}
+
+void KoClockwork::SetMockTime(uint64_t mock_time) {
+    std::lock_guard guard(m_lock);
+    const bool switched = (get_mock_time() == kNoMockTime) != (mock_time == kNoMockTime);
+    const uint64_t before = Now();
+    MoveTo(mock_time);
+    if (!switched) return;
+    // What is left of each wait stays the same.
+    const uint64_t shift = Now() - before;
+    for (Timer& timer : m_timers) timer.due += shift;
+    for (Timer& timer : m_timers) UpdateNextDue(*timer.queue);
+    for (KoSleeper* sleeper : m_sleepers) {
+        if (sleeper->m_due != kNever) sleeper->m_due += shift;
+    }
+}
+
+void KoClockwork::MoveTo(uint64_t mock_time) {
+    g_mock_time.store(mock_time, std::memory_order_relaxed);
+    for (KoSleeper* sleeper : m_sleepers) sleeper->m_changed.notify_all();
+}
+
+// Goes from one due moment to the next, so that callbacks see the time that they were made for.
+void KoClockwork::Advance(uint64_t microseconds) {
+    if (get_mock_time() == kNoMockTime) SetMockTime(Now());
+    std::unique_lock guard(m_lock);
+    const uint64_t end = Now() + microseconds;
+    Settle(guard);
+    while (Now() < end) {
+        MoveTo(std::min(GetNextMoment(), end));
+        Settle(guard);
+    }
+}
+
+uint64_t KoClockwork::GetNextMoment() const {
+    const uint64_t now = Now();
+    uint64_t next = kNever;
+    for (const Timer& timer : m_timers) {
+        if (timer.due > now) next = std::min(next, timer.due);
+    }
+    for (const KoSleeper* sleeper : m_sleepers) {
+        if (sleeper->m_due > now) next = std::min(next, sleeper->m_due);
+    }
+    return next;
+}
+
+void KoClockwork::Settle(std::unique_lock<std::mutex>& guard) {
+    // A callback may wait for something that only the caller could do; then time goes on without it.
+    const auto give_up = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!IsSettled() && std::chrono::steady_clock::now() < give_up) {
+        for (KoSleeper* sleeper : m_sleepers) {
+            if (sleeper->m_due <= Now()) sleeper->m_changed.notify_all();
+        }
+        m_changed.wait_for(guard, std::chrono::microseconds(100));
+    }
+}
+
+bool KoClockwork::IsSettled() const {
+    const uint64_t now = Now();
+    const auto self = std::this_thread::get_id();
+    return std::all_of(m_sleepers.begin(), m_sleepers.end(),
+                       [&](const KoSleeper* sleeper) { return sleeper->m_due > now; }) &&
+           std::all_of(m_calls.begin(), m_calls.end(),
+                       [&](const Call& call) { return call.thread == self || SleepsBeyond(call.thread); }) &&
+           std::all_of(m_timers.begin(), m_timers.end(), [&](const Timer& timer) {
+               const auto thread = timer.queue->m_thread;
+               return timer.due > now || thread == self || SleepsBeyond(thread);
+           });
+}
+
+// Whether the thread is in the middle of something that waits for a later time.
+bool KoClockwork::SleepsBeyond(std::thread::id thread) const {
+    return std::any_of(m_sleepers.begin(), m_sleepers.end(), [&](const KoSleeper* sleeper) {
+        return sleeper->m_thread == thread && !sleeper->m_idle && sleeper->m_due > Now();
+    });
+}
+
+KoSleeper::KoSleeper(std::condition_variable& changed, uint64_t microseconds, bool idle)
+    : m_changed(changed), m_idle(idle) {
+    KoClockwork::Get().AddSleeper(*this, microseconds);
+}
+KoSleeper::~KoSleeper() {
+    KoClockwork::Get().RemoveSleeper(*this);
+}
+
+bool KoSleeper::Sleep(std::unique_lock<std::mutex>& lock) {
+    const uint64_t nap = KoClockwork::Get().GetNap(*this);
+    if (nap != 0) m_changed.wait_for(lock, microseconds(nap));
+    return nap != 0;
+}

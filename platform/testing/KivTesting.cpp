@@ -1,0 +1,60 @@
+#include "KivTesting.h"
+
+#include <mutex>
+#include <utility>
+
+#include "KivFaults.h"
+#include "KoClockwork.h"
+#include "SystemControl.h"
+#include "TraceControl.h"
+#include "ostra.h"
+
+namespace KivTesting {
+
+namespace {
+
+std::mutex g_log_lock;
+std::string g_log;  // guarded by g_log_lock
+
+}  // namespace
+
+void SetTime(uint64_t microseconds) {
+    set_mock_time(microseconds);
+}
+void AdvanceTime(uint64_t microseconds) {
+    KoClockwork::Get().Advance(microseconds);
+}
+
+void FailNext(const char* call, uint32_t code, uint32_t count) {
+    KivOrderFault(call, code, count);
+}
+
+void KeepLog(int32_t mask) {
+    TakeLog();
+    KoSetTraceMask(mask);
+    KoSetTraceWriter([](int32_t level, const char* tag, std::string_view text) {
+        std::lock_guard lock(g_log_lock);
+        g_log.append(std::to_string(level)).append(" ").append(tag).append(" ").append(text).append("\n");
+    });
+}
+
+std::string TakeLog() {
+    std::lock_guard lock(g_log_lock);
+    return std::exchange(g_log, {});
+}
+
+void SetSystemValue(const char* name, const char* value) {
+    KoSetSystemValue(name, value);
+}
+
+void Reset() {
+    KoSetTraceWriter({});
+    KoSetTraceMask(kKoDefaultTraceMask);
+    TakeLog();
+    KivClearFaults();
+    KoClearSystemValues();
+    ResetStores();
+    set_mock_time(UINT64_MAX);
+}
+
+}  // namespace KivTesting

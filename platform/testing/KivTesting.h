@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "ConfigData.h"
+#include "windows.h"
+
+// How tests steer the system under the engine. A KivTestScope in the fixture undoes it all between tests.
+namespace KivTesting {
+
+// Setting the time stops every clock at that moment. Advancing it returns when every timer callback and every
+// timed wait due by then is through; a callback that itself waits for a later time is left waiting.
+void SetTime(uint64_t microseconds);
+void AdvanceTime(uint64_t microseconds);
+
+// The next `count` calls of that name fail with the code. Each stand-in says which names it knows.
+void FailNext(const char* call, uint32_t code, uint32_t count = 1);
+
+// Keeps the log lines from now on, each as "<level> <tag> <text>\n".
+void KeepLog(int32_t mask);
+std::string TakeLog();
+
+// What the machine says of itself, under the name of the call that tells it: "get_cpu_core", "get_memory_size",
+// "VmrGetOSVersion", "GetVirtualEnvironmentType", "zel_get_devicemodel", "zel_get_process_name". And the values
+// of the debug file, under their keys. Null: the truth again.
+void SetSystemValue(const char* name, const char* value);
+
+// The configuration store: values for all calls, as a host sets them. Subscribers hear of them on another
+// thread; SettleConfig returns when they have.
+void SetFeatureToggle(uint32_t id, const ConfigData& value);
+void SetConfig(const char* key, const ConfigData& value, uint32_t group);
+ConfigData GetConfig(const char* key, uint32_t group);
+void SettleConfig();
+void ForgetConfig();  // all values but those that the next run is to find
+
+// The registry, settings and file versions lie in a folder of this test process's own; child processes share
+// it.
+void SetRegistryValue(HKEY root, const char* path, const char* name, uint32_t type, std::string_view data);
+void SetFileVersion(const char* path, const char* version);  // "10.0.19045.1", for a file that need not exist
+void ResetStores();                                          // part of Reset
+
+// Undoes all of the above.
+void Reset();
+
+}  // namespace KivTesting
+
+struct KivTestScope {
+    KivTestScope() { KivTesting::Reset(); }
+    ~KivTestScope() { KivTesting::Reset(); }
+};

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "ZelConfigHelper.h"
+
+namespace zelStore {
+
+struct StoreKey {
+    uint32_t group;
+    std::string name;
+
+    auto operator<=>(const StoreKey&) const = default;
+};
+StoreKey ToggleKey(ZelFeatureToggleID id);
+
+// One callback that somebody registered: to hear of a key's writes, or to answer its reads.
+struct Registration {
+    const ZelConfigHelper* owner = nullptr;
+    StoreKey key;
+    ZelConfigHelper::Callback callback;
+    ZelConfigHelper::Provider provider;
+    uint32_t running = 0;  // calls into it; guarded by the store's lock
+};
+
+// The configuration of the process: the values, who wants to hear of them, and the thread that tells.
+class CStore {
+public:
+    static CStore& GetInstance();
+
+    // Asks the key's provider if there is one; else gives the value of the call, else the one for all calls.
+    ConfigData Get(const StoreKey& key, uint32_t call_id);
+    void Set(const StoreKey& key, const ConfigData& value, uint32_t call_id, bool notify, bool keep);
+
+    void Add(std::shared_ptr<Registration> registration, bool current);
+    // Ends the owner's registrations, or only those of one key. Waits for their running calls, except for those
+    // that this very thread is in.
+    void Remove(const ZelConfigHelper* owner, const StoreKey* key = nullptr);
+
+    // Forgets every value. Registrations stay.
+    void Clear();
+    // Returns when all writes so far have been told.
+    void Settle();
+
+private:
+    struct Event {
+        std::shared_ptr<Registration> to;
+        ConfigData value;
+    };
+    class CCall;
+
+    CStore() = default;
+    ~CStore();
+    std::map<uint32_t, ConfigData>& Values(const StoreKey& key);
+    const ConfigData& Find(const StoreKey& key, uint32_t call_id);
+    void Count(Registration& registration);  // a call that begins; CCall counts it off
+    void Tell();
+
+    std::mutex m_lock;  // guards all below; never held during a call
+    std::condition_variable m_changed;
+    std::map<StoreKey, std::map<uint32_t, ConfigData>> m_values;  // by key, then call
+    std::vector<std::shared_ptr<Registration>> m_registrations;
+    std::deque<Event> m_events;
+    uint32_t m_running = 0;  // calls into all registrations
+    bool m_ending = false;
+    std::thread m_thread;  // tells the events; started by the first subscription
+};
+
+}  // namespace zelStore

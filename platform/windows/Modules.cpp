@@ -1,0 +1,67 @@
+#include <dlfcn.h>
+#include <link.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+
+#include "LocalFiles.h"
+
+namespace {
+
+std::string ProgramPath() {
+    char path[PATH_MAX];
+    const ssize_t length = readlink("/proc/self/exe", path, sizeof(path));
+    return std::string(path, std::max<ssize_t>(length, 0));
+}
+
+std::string ModulePath(HMODULE module) {
+    link_map* map = nullptr;
+    if (!module || dlinfo(module, RTLD_DI_LINKMAP, &map) != 0 || !*map->l_name) return ProgramPath();
+    return map->l_name;
+}
+
+}  // namespace
+
+HMODULE LoadLibraryW(LPCWSTR path) {
+    std::string local = path ? KivLocalPath(KivNarrow(path)) : "";
+    // Names without a folder are the program's neighbours.
+    if (local.find('/') == std::string::npos) {
+        const std::string program = ProgramPath();
+        local.insert(0, program, 0, program.rfind('/') + 1);
+    }
+    void* module = dlopen(local.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!module) SetLastError(ERROR_MOD_NOT_FOUND);
+    return static_cast<HMODULE>(module);
+}
+
+BOOL FreeLibrary(HMODULE module) {
+    if (module && dlclose(module) == 0) return TRUE;
+    SetLastError(ERROR_INVALID_HANDLE);
+    return FALSE;
+}
+
+FARPROC GetProcAddress(HMODULE module, LPCSTR name) {
+    void* address = module && name ? dlsym(module, name) : nullptr;
+    if (!address) SetLastError(ERROR_PROC_NOT_FOUND);
+    return reinterpret_cast<FARPROC>(address);
+}
+
+DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size) {
+    const std::u16string full = KivWiden(KivForeignPath(ModulePath(module)));
+    if (!path || size == 0) {
+        SetLastError(ERROR_INSUFFICIENT_BUFFER);
+        return 0;
+    }
+    const size_t length = std::min<size_t>(full.size(), size - 1);
+    std::copy_n(full.data(), length, path);
+    path[length] = 0;
+    if (length == full.size()) return static_cast<DWORD>(length);
+    SetLastError(ERROR_INSUFFICIENT_BUFFER);
+    return size;  // which is how a cut path is told
+}
+
+// No module is told of threads here.
+BOOL DisableThreadLibraryCalls(HMODULE) {
+    return TRUE;
+}

@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "CKivDataDumpManager.h"
+#include "KivTesting.h"
+
+using namespace torva;
+
+namespace {
+
+using Manager = CKivDataDumpManager;
+
+class DataDump : public testing::Test {
+protected:
+    DataDump() {
+        std::filesystem::create_directories(m_folder);
+        Manager::SetDataDumpPath(m_folder);
+    }
+    ~DataDump() override {
+        Manager::SetDataDumpFlag(0);
+        std::filesystem::remove_all(m_folder);
+    }
+
+    std::string Read(const std::string& name) {
+        std::ifstream file(m_folder + "/" + name, std::ios::binary);
+        EXPECT_TRUE(file) << name;
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    KivTestScope m_scope;
+    const std::string m_folder = testing::TempDir() + "DataDumpTest" + std::to_string(getpid());
+};
+
+const uint8_t* Bytes(const char* text) {
+    return reinterpret_cast<const uint8_t*>(text);
+}
+
+}  // namespace
+
+TEST_F(DataDump, FilesHoldWhatWasWritten) {
+    KivTesting::SetTime(0x01020304ull * 1000);
+    std::unique_ptr<CKivDataDumpFile> file;
+    ASSERT_EQ(Manager::OpenDataDumpFile("stream", &file), ZEL_S_OK);
+    EXPECT_EQ(Manager::WriteDataDumpRows(file.get(), Bytes("abcd....efgh....ijkl"), 3, 4, 8), ZEL_S_OK);
+    const KivDumpBlob blobs[] = {{2, "xy"}, {1, "z"}};
+    EXPECT_EQ(Manager::WriteDataDump(file.get(), Bytes("MN"), 2, blobs), ZEL_S_OK);
+    EXPECT_EQ(Manager::WriteDataDumpInfo(file.get(), {}), ZEL_S_OK);
+    EXPECT_EQ(Manager::WriteDataDumpInfo(file.get(), blobs), ZEL_S_OK);
+    EXPECT_EQ(Manager::WriteDataDump(file.get(), Bytes(""), 0), ZEL_E_INVALIDARG);
+    EXPECT_EQ(Manager::WriteDataDump(file.get(), nullptr, 2), ZEL_E_INVALIDARG);
+    EXPECT_EQ(Read("stream_dump.data"), "abcdefghijklMN");
+    const char records[] = "\1\0\0\0\4\3\2\1\2\0\0\0xyz\3\0\0\0\4\3\2\1xyz";
+    EXPECT_EQ(Read("stream_dump.info"), std::string(records, sizeof(records) - 1));
+    EXPECT_EQ(Manager::CloseDataDumpFile(&file), ZEL_S_OK);
+    EXPECT_EQ(Manager::CloseDataDumpFile(&file), ZEL_E_INVALIDARG);
+    EXPECT_EQ(Manager::WriteDataDump(file.get(), Bytes("MN"), 2), ZEL_E_POINTER);
+}
+
+TEST_F(DataDump, NamesTellTheKindOfStream) {
+    EXPECT_EQ(Manager::SetDataDumpPath(""), ZEL_E_INVALIDARG);
+    EXPECT_EQ(Manager::SetDataDumpPath(m_folder + "\\"), ZEL_S_OK);
+    std::unique_ptr<CKivDataDumpFile> file;
+    Manager::SetDataDumpFlag(KIV_DUMP_NAME_SHARE | KIV_DUMP_NAME_SVS | KIV_DUMP_ENCODED_TO_RTP);
+    EXPECT_EQ(Manager::IsDataDumpFlagSet(0xFF), 2u);
+    EXPECT_EQ(Manager::OpenDataDumpFile("Encode2RTP_layer0", &file), ZEL_S_OK);
+    Manager::ClearDataDumpFlag(KIV_DUMP_NAME_SHARE);
+    EXPECT_EQ(Manager::OpenDataDumpFile("Encode2RTP_layer0", &file), ZEL_S_OK);
+    for (const char* kind : {"share_", "svs_"}) {
+        EXPECT_EQ(Read(std::string(kind) + "Encode2RTP_layer0_dump.data"), "");
+        EXPECT_EQ(Read(std::string(kind) + "Encode2RTP_layer0_dump.info"), "");
+    }
+}
+
+TEST_F(DataDump, AMissingFolderIsLoggedNowAndThen) {
+    Manager::SetDataDumpPath(m_folder + "/missing");
+    KivTesting::KeepLog(0);
+    std::unique_ptr<CKivDataDumpFile> file;
+    for (uint32_t i = 0; i < 200; ++i) ASSERT_EQ(Manager::OpenDataDumpFile("a", &file), ZEL_E_POINTER);
+    const std::string log = KivTesting::TakeLog();
+    EXPECT_EQ(std::ranges::count(log, '\n'), 2);
+    EXPECT_NE(log.find("/missing/a_dump.data error=2"), std::string::npos);
+}

@@ -1,0 +1,264 @@
+#include "CDelivererMgr.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <semaphore>
+#include <thread>
+
+#include "CKivVideoDeliverer.h"
+#include "CKivVideoSampleAllocator.h"
+#include "CPnUnknown.h"
+#include "KivTesting.h"
+#include "VideoRawDataPack.h"
+#include "ostra.h"
+
+using namespace torva;
+
+namespace {
+
+constexpr uint64_t kMillisecond = 1000;
+
+class Consumer : public CPnUnknown<IKivVideoDeliverer> {
+public:
+    explicit Consumer(std::function<void()> call = {}) : m_call(std::move(call)) {}
+    ~Consumer() override {
+        if (deleted) ++*deleted;
+    }
+
+    KivResult DeliverRawImage(const VideoRawDataPack*) override {
+        ++raw_pictures;
+        return ZEL_S_OK;
+    }
+    KivResult DeliverImage(IKivVideoSample*) override {
+        ++pictures;
+        if (m_call) m_call();
+        return ZEL_E_FAIL;
+    }
+
+    std::atomic<uint32_t> pictures{0};
+    std::atomic<uint32_t> raw_pictures{0};
+    std::atomic<uint32_t>* deleted = nullptr;
+
+private:
+    std::function<void()> m_call;
+};
+
+class DelivererMgr : public testing::Test {
+protected:
+    void Deliver(uint32_t times = 1) {
+        while (times-- > 0) m_manager.DoDeliverImage(static_cast<IKivVideoSample*>(nullptr));
+    }
+    KivPtr<Consumer> Append(std::function<void()> call = {}) {
+        KivPtr consumer(new Consumer(std::move(call)));
+        EXPECT_EQ(m_manager.AppendVideoDeliverer(consumer.Get()), ZEL_S_OK);
+        return consumer;
+    }
+
+    KivTestScope m_scope;
+    CDelivererMgr m_manager;
+};
+
+}  // namespace
+
+TEST_F(DelivererMgr, EachConsumerOnceAndInOrder) {
+    std::string order;
+    const auto a = Append([&] { order += 'a'; }), b = Append([&] { order += 'b'; });
+    m_manager.AppendVideoDeliverer(a.Get());
+    EXPECT_EQ(a->AddRef(), 3u);
+    a->Release();
+    Deliver(2);
+    EXPECT_EQ(order, "abab");
+    const VideoRawDataPack pack;
+    m_manager.DoDeliverImage(&pack);
+    EXPECT_EQ(b->raw_pictures, 1u);
+
+    const auto stop_at = [](IKivVideoDeliverer* deliverer, void* context) -> KivResult {
+        static_cast<Consumer*>(deliverer)->pictures = 100;
+        return deliverer == context ? 1 : 0;
+    };
+    EXPECT_EQ(m_manager.ForEachVideoDeliverer(stop_at, a.Get()), ZEL_S_OK);
+    EXPECT_EQ(b->pictures, 2u);
+    EXPECT_EQ(m_manager.RemoveVideoDeliverer(nullptr), ZEL_E_INVALIDARG);
+    m_manager.RemoveVideoDeliverer(a.Get());
+    EXPECT_TRUE(m_manager.HasVideoDeliverer());
+    m_manager.RemoveAllVideoDeliverers();
+    EXPECT_FALSE(m_manager.HasVideoDeliverer());
+    EXPECT_EQ(b->AddRef(), 2u);
+    b->Release();
+}
+
+TEST_F(DelivererMgr, IntervalThinsOneConsumerOnly) {
+    KivTesting::SetTime(5000 * kMillisecond);
+    const auto slow = Append(), fast = Append(), stranger = KivPtr(new Consumer);
+    m_manager.ConfigVideoDeliverInterval(slow.Get(), 100);
+    m_manager.ConfigVideoDeliverInterval(stranger.Get(), 100);
+    for (uint32_t picture = 0; picture < 31; ++picture) {
+        Deliver();
+        KivTesting::AdvanceTime(33 * kMillisecond);
+    }
+    EXPECT_EQ(slow->pictures, 8u);  // at 0, 132, 264...
+    EXPECT_EQ(fast->pictures, 31u);
+}
+
+TEST_F(DelivererMgr, ConsumersLeaveInTheirOwnCall) {
+    KivPtr<Consumer> first, second, third;
+    first = Append([&] { m_manager.RemoveVideoDeliverer(first.Get()); });
+    second = Append([&] {
+        if (second->pictures == 2) m_manager.RemoveAllVideoDeliverers();
+    });
+    third = Append();
+    m_manager.ConfigVideoDeliverInterval(first.Get(), 1);
+    const auto begin = std::chrono::steady_clock::now();
+    Deliver(3);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+    EXPECT_EQ(first->pictures, 1u);
+    EXPECT_EQ(second->pictures, 2u);
+    EXPECT_EQ(third->pictures, 1u);
+}
+
+TEST_F(DelivererMgr, AConsumerMayEndTheProducer) {
+    auto manager = std::make_unique<CDelivererMgr>();
+    const KivPtr last(new Consumer([&] { manager.reset(); })), never(new Consumer);
+    manager->AppendVideoDeliverer(last.Get());
+    manager->AppendVideoDeliverer(never.Get());
+    manager->DoDeliverImage(static_cast<IKivVideoSample*>(nullptr));
+    EXPECT_FALSE(manager);
+    EXPECT_EQ(never->pictures, 0u);
+}
+
+// While one consumer is being called, removing another waits for nothing; removing that one waits for its call.
+TEST_F(DelivererMgr, RemovalWaitsForTheCallThatRuns) {
+    std::binary_semaphore entered(0), leave(0);
+    std::atomic<bool> inside{false};
+    const auto busy = Append([&] {
+        inside = true;
+        entered.release();
+        leave.acquire();
+        inside = false;
+    });
+    std::atomic<uint32_t> deleted{0};
+    IKivVideoDeliverer* waiting = nullptr;
+    {
+        const auto next = Append();
+        next->deleted = &deleted;
+        waiting = next.Get();
+    }
+    std::thread producer([&] { Deliver(); });
+    entered.acquire();
+
+    m_manager.RemoveVideoDeliverer(waiting);
+    EXPECT_TRUE(inside);
+    EXPECT_EQ(deleted, 1u);  // here and now, not when the pass is through
+
+    std::thread helper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        leave.release();
+    });
+    m_manager.RemoveVideoDeliverer(busy.Get());
+    EXPECT_FALSE(inside);
+    producer.join();
+    helper.join();
+    EXPECT_EQ(busy->AddRef(), 2u);
+    busy->Release();
+}
+
+TEST_F(DelivererMgr, RemovalGivesUpOnABlockedCall) {
+    KivTesting::SetTime(5000 * kMillisecond);
+    KivTesting::KeepLog(0);
+    std::binary_semaphore entered(0), leave(0);
+    const auto blocked = Append([&] {
+        entered.release();
+        leave.acquire();
+    });
+    std::thread producer([&] { Deliver(); });
+    entered.acquire();
+    std::atomic<bool> removed{false};
+    std::thread remover([&] {
+        m_manager.RemoveVideoDeliverer(blocked.Get());
+        removed = true;
+    });
+    while (m_manager.HasVideoDeliverer()) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    KivTesting::AdvanceTime(1199 * kMillisecond);
+    EXPECT_FALSE(removed);
+    KivTesting::AdvanceTime(2 * kMillisecond);
+    remover.join();
+    EXPECT_NE(KivTesting::TakeLog().find("deliver callback blocked for more than 1.2 seconds."),
+              std::string::npos);
+    leave.release();
+    producer.join();
+}
+
+// Consumers come and go on four threads while two producers' threads deliver. None is called after its removal.
+TEST_F(DelivererMgr, NoCallAfterRemoval) {
+    std::atomic<bool> stop{false};
+    std::atomic<uint32_t> late{0}, calls{0};
+    std::vector<std::thread> threads;
+    for (uint32_t i = 0; i < 2; ++i) {
+        threads.emplace_back([&] {
+            while (!stop) Deliver();
+        });
+    }
+    std::vector<std::thread> owners;
+    for (uint32_t i = 0; i < 4; ++i) {
+        owners.emplace_back([&, i] {
+            for (uint32_t round = 0; round < 200; ++round) {
+                bool registered = true;  // plain: the removal itself must order it against the calls
+                {
+                    const auto consumer = Append([&] {
+                        ++calls;
+                        if (!registered) ++late;
+                    });
+                    if (i % 2) m_manager.ConfigVideoDeliverInterval(consumer.Get(), 1);
+                    std::this_thread::yield();
+                    m_manager.RemoveVideoDeliverer(consumer.Get());
+                    registered = false;
+                }
+            }
+        });
+    }
+    for (std::thread& owner : owners) owner.join();
+    stop = true;
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(late, 0u);
+    EXPECT_GT(calls, 0u);
+}
+
+namespace {
+
+class Sink final : public CKivVideoDelivererSink {
+public:
+    KivResult DeliverRawImage(uint64_t input, const VideoRawDataPack*) override { return input; }
+    KivResult DeliverImage(uint64_t input, IKivVideoSample*) override { return input + 1; }
+};
+
+}  // namespace
+
+TEST(VideoDeliverer, PassesOnWithItsNumberAndKeepsTheLast) {
+    const KivPtr pool(new CKivVideoSampleAllocator(1, 0, 0));
+    KivPtr<IKivVideoSample> first, second;
+    pool->GetSampleBySize(1, first.Out());
+    pool->GetSampleBySize(1, second.Out());
+    Sink sink;
+    KivPtr deliverer(new CKivVideoDeliverer);
+    EXPECT_EQ(deliverer->DeliverImage(first.Get()), ZEL_E_POINTER);
+    EXPECT_TRUE(deliverer->Init(41, &sink));
+    const VideoRawDataPack pack;
+    EXPECT_EQ(deliverer->DeliverRawImage(&pack), 41u);
+    EXPECT_EQ(deliverer->DeliverImage(nullptr), ZEL_E_INVALIDARG);
+    const auto references = [](const auto& sample) {
+        sample->AddRef();
+        return sample->Release();
+    };
+    EXPECT_EQ(deliverer->DeliverImage(first.Get()), 42u);
+    EXPECT_EQ(references(first), 2u);
+    EXPECT_EQ(deliverer->DeliverImage(second.Get()), 42u);
+    EXPECT_EQ(references(first), 1u);
+    deliverer->DetachSink();
+    EXPECT_EQ(deliverer->DeliverImage(first.Get()), ZEL_E_POINTER);
+    EXPECT_EQ(references(second), 2u);
+    deliverer.Reset();
+    EXPECT_EQ(references(second), 1u);
+}

@@ -1,0 +1,1 @@
+extern "C" int GetAnswer() { return 42; }

@@ -1,0 +1,31 @@
+#include "MqCoder.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+using namespace kivLjbig2;
+
+// The test sequence of ITU-T T.88, annex H.2.
+TEST(MqCoder, PublishedSequence) {
+    const std::vector<uint8_t> data{0x00, 0x02, 0x00, 0x51, 0x00, 0x00, 0x00, 0xC0, 0x03, 0x52, 0x87,
+                                    0x2A, 0xAA, 0xAA, 0xAA, 0xAA, 0x82, 0xC0, 0x20, 0x00, 0xFC, 0xD7,
+                                    0x9E, 0xF6, 0xBF, 0x7F, 0xED, 0x90, 0x4F, 0x46, 0xA3, 0xBF};
+    const std::vector<uint8_t> coded{0x84, 0xC7, 0x3B, 0xFC, 0xE1, 0xA1, 0x43, 0x04, 0x02, 0x20,
+                                     0x00, 0x00, 0x41, 0x0D, 0xBB, 0x86, 0xF4, 0x31, 0x7F, 0xFF,
+                                     0x88, 0xFF, 0x37, 0x47, 0x1A, 0xDB, 0x6A, 0xDF, 0xFF, 0xAC};
+    std::vector<uint8_t> output(coded.size());
+    MqEncoder encoder(output);
+    uint8_t context = 0;
+    for (const uint8_t byte : data) {
+        for (int bit = 7; bit >= 0; --bit) encoder.Encode(context, byte >> bit & 1);
+    }
+    EXPECT_EQ(encoder.Flush(), output.data() + output.size());
+    EXPECT_EQ(output, coded);
+
+    MqDecoder decoder(coded.data());
+    context = 0;
+    for (const uint8_t byte : data) {
+        for (int bit = 7; bit >= 0; --bit) ASSERT_EQ(decoder.Decode(context), byte >> bit & 1u);
+    }
+}

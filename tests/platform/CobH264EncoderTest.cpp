@@ -1,0 +1,430 @@
+#include <gtest/gtest.h>
+
+#include <map>
+#include <numeric>
+#include <set>
+#include <thread>
+
+#include "CobH264Session.h"
+#include "KivTesting.h"
+
+namespace {
+
+using namespace cobh264_test;
+
+constexpr int kWidth = 320;
+constexpr int kHeight = 180;
+constexpr int kBitrate = 300000;
+
+int64_t GetTime(int picture) {
+    return picture * 1000 / 30;
+}
+
+class CobH264EncoderTest : public testing::Test {
+protected:
+    Coded Encode(Encoder& encoder) {
+        const int time = m_time++;
+        return encoder.Encode(MakePicture(kWidth, kHeight, time), GetTime(time));
+    }
+    // Bits per second of layer 0.
+    int Measure(Encoder& encoder, int pictures, int frame_rate = 30) {
+        size_t bytes = 0;
+        for (int i = 0; i < pictures; ++i) {
+            m_clock += 1000.0 / frame_rate;
+            const Picture picture = MakePicture(kWidth, kHeight, m_time++);
+            bytes += encoder.Encode(picture, static_cast<int64_t>(m_clock)).GetLayer(0).size();
+        }
+        return static_cast<int>(bytes * 8 * frame_rate / pictures);
+    }
+    static CodecLayerStatistics GetStatistics(const Encoder& encoder, uint32_t layer) {
+        CodecLayerStatistics statistics{};
+        statistics.spatial_id = layer;
+        encoder->GetParam(ENCODER_OPTION_LAYER_STATISTICS, &statistics);
+        return statistics;
+    }
+
+    KivTestScope m_scope;
+    Library m_library;
+    int m_time = 0;
+    double m_clock = 0;
+};
+
+TEST_F(CobH264EncoderTest, EveryLayerDecodesAlone) {
+    struct Case {
+        int layers;
+        int temporal_layers;
+        int profile;
+        bool shared_sets;
+    };
+    for (const Case& c : {Case{1, 1, 66, false}, {2, 3, 100, true}, {3, 2, 66, true}, {4, 4, 77, false}}) {
+        SCOPED_TRACE(c.layers);
+        CodecEncodeParam param = MakeParam(640, 352, c.layers, c.temporal_layers, 3000000);
+        param.svc_kind = c.shared_sets;
+        param.enable_frame_skip = 0;
+        param.iEntropyCodingModeFlag = c.profile >= 100;
+        for (CodecLayerParam& layer : param.layers) layer.uiProfileIdc = c.profile;
+        Encoder encoder(m_library, param);
+        std::vector<Judge> judges(c.layers);
+        for (int time = 0; time < 12; ++time) {
+            Picture expected = MakePicture(640, 352, time);
+            const Coded coded = encoder.Encode(expected, GetTime(time));
+            ASSERT_EQ(coded.frame_type, time ? CODEC_FRAME_P : CODEC_FRAME_IDR);
+            for (int i = c.layers - 1; i >= 0; --i, expected = Halve(expected)) {
+                const auto decoded = judges[i].Decode(coded.GetLayer(i, c.shared_sets));
+                ASSERT_TRUE(decoded) << "layer " << i << " picture " << time;
+                EXPECT_GT(GetLumaPsnr(*decoded, expected), 30) << "layer " << i;
+            }
+        }
+    }
+}
+
+TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
+    for (int layers = 2; layers <= 4; ++layers) {
+        Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, layers, kBitrate));
+        std::vector<Judge> judges(layers);  // judge n gets the layers up to n
+        std::vector<int> pictures(layers);
+        for (int i = 0; i < 48; ++i) {
+            const Coded coded = Encode(encoder);
+            const int temporal_id = coded.GetSlices(0)->info.temporal_id;
+            EXPECT_EQ(coded.GetSlices(0)->info.sub_seq_id, i ? 3 + temporal_id : 0);
+            EXPECT_EQ(coded.IsKey(0), i == 0);
+            std::set<Bytes> different;
+            for (int judge = temporal_id; judge < layers; ++judge) {
+                const auto decoded = judges[judge].Decode(coded.GetLayer(0));
+                ASSERT_TRUE(decoded) << layers << " layers, judge " << judge << ", picture " << i;
+                different.insert(decoded->data);
+                ++pictures[judge];
+            }
+            EXPECT_EQ(different.size(), 1u);
+        }
+        for (int judge = 0; judge < layers; ++judge) EXPECT_EQ(pictures[judge], 48 >> (layers - 1 - judge));
+    }
+}
+
+TEST_F(CobH264EncoderTest, FollowsItsTargetWithoutKeyPictures) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 3, 300000);
+    Encoder encoder(m_library, param);
+    Measure(encoder, 30);
+    EXPECT_NEAR(Measure(encoder, 60), 300000, 30000);
+
+    param.layers[0].spatial_bitrate = 150000;  // the maximum stays far above it
+    EXPECT_EQ(encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param), CODEC_OK);
+    Measure(encoder, 15);
+    EXPECT_NEAR(Measure(encoder, 60), 150000, 15000);
+
+    param.frame_rate = param.layers[0].frame_rate = 15;
+    param.temporal_layer_num = 2;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    Measure(encoder, 15, 15);
+    EXPECT_NEAR(Measure(encoder, 45, 15), 150000, 15000);
+
+    // Limits of the quantiser hold over the target.
+    const auto get_quantiser = [&] {
+        Measure(encoder, 4, 15);
+        CodecEncoderStatistics statistics{};
+        encoder->GetParam(ENCODER_OPTION_STATISTICS, &statistics);
+        return statistics.average_frame_qp;
+    };
+    param.layers[0].min_qp = 45;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_GE(get_quantiser(), 45u);
+    param.layers[0].min_qp = 0;
+    param.layers[0].max_qp = 20;
+    param.rc_mode = CODEC_RC_QUALITY;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_LE(get_quantiser(), 20u);
+    param.rc_mode = CODEC_RC_OFF;
+    param.layers[0].layer_qp = 4;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(get_quantiser(), 4u);
+
+    EXPECT_EQ(GetStatistics(encoder, 0).idr_count, 1u);
+}
+
+TEST_F(CobH264EncoderTest, SkipsPicturesOnlyWhenItMay) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, 20000);
+    param.layers[0].max_qp = 24;
+    for (const bool may_skip : {true, false}) {
+        param.enable_frame_skip = may_skip;
+        Encoder encoder(m_library, param);
+        int skipped = 0;
+        for (int i = 0; i < 30; ++i) skipped += Encode(encoder).frame_type == CODEC_FRAME_SKIPPED;
+        EXPECT_EQ(skipped > 15, may_skip) << skipped;
+    }
+}
+
+TEST_F(CobH264EncoderTest, MakesKeyPicturesWhereTheyAreNeeded) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 2, 2, kBitrate);
+    Encoder encoder(m_library, param);
+    const auto get_keys = [&] {
+        const Coded coded = Encode(encoder);
+        return std::pair(coded.IsKey(0), coded.IsKey(1));
+    };
+    using Keys = std::pair<bool, bool>;
+    EXPECT_EQ(get_keys(), Keys(true, true));
+    EXPECT_EQ(get_keys(), Keys(false, false));
+    EXPECT_EQ(encoder->ForceIntraPicture(1, 1), CODEC_OK);
+    EXPECT_EQ(get_keys(), Keys(false, true));
+    EXPECT_EQ(encoder->ForceIntraPicture(1, -1), CODEC_OK);
+    EXPECT_EQ(get_keys(), Keys(true, true));
+    EXPECT_EQ(encoder->ForceIntraPicture(1, 2), CODEC_E_INVALID);
+
+    // A layer of another size, and one more layer.
+    param.layers[0].width = 144;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(get_keys(), Keys(true, false));
+    param.spatial_layer_num = 1;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(get_keys(), Keys(false, false));
+    param.spatial_layer_num = 2;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(get_keys(), Keys(false, true));
+
+    param.uiIntraPeriod = 5;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    for (int i = 0; i < 5; ++i) get_keys();
+    EXPECT_EQ(GetStatistics(encoder, 0).periodic_idr_count, 1u);
+    EXPECT_EQ(GetStatistics(encoder, 0).param_change_idr_count, 1u);
+    EXPECT_EQ(GetStatistics(encoder, 0).requested_idr_count, 1u);
+    EXPECT_EQ(GetStatistics(encoder, 1).requested_idr_count, 2u);
+    EXPECT_EQ(GetStatistics(encoder, 1).layer_change_idr_count, 1u);
+
+    // Packets that others refer to were dropped; then ones that nobody needs.
+    param.uiIntraPeriod = 0;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    CodecDropNotice notice = {0, 16, 5000};
+    encoder->SetParam(ENCODER_OPTION_DATA_DROPPED, &notice);
+    EXPECT_EQ(get_keys(), Keys(true, true));
+    notice.frame_idc = 17;
+    encoder->SetParam(ENCODER_OPTION_DATA_DROPPED, &notice);
+    EXPECT_EQ(get_keys(), Keys(false, false));
+}
+
+Bytes MakeMessage(std::initializer_list<int32_t> words) {
+    Bytes message;
+    for (const int32_t word : words) {
+        for (int shift = 24; shift >= 0; shift -= 8) message.push_back(static_cast<uint8_t>(word >> shift));
+    }
+    return message;
+}
+
+TEST_F(CobH264EncoderTest, RecoversFromLossesWithoutAKeyPicture) {
+    for (int layers = 1; layers <= 4; ++layers) {
+        for (const int lost : {1, 3, 7}) {
+            SCOPED_TRACE(testing::Message() << layers << " temporal layers, " << lost << " pictures lost");
+            Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, layers, kBitrate));
+            Decoder decoder(m_library);
+            for (int i = 0; i < 40; ++i) ASSERT_EQ(decoder.Decode(Encode(encoder).GetLayer(0)).state, 0);
+            for (int i = 0; i < lost; ++i) Encode(encoder);
+
+            const auto idr_pic_id = static_cast<int32_t>(decoder.Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID));
+            const auto sound = decoder.Get<int32_t>(DECODER_OPTION_FRAME_NUM);
+            encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST,
+                              MakeMessage({1, idr_pic_id, sound, 0}).data());
+            for (int i = 0; i < 20; ++i) {
+                const Coded coded = Encode(encoder);
+                EXPECT_FALSE(coded.IsKey(0));
+                EXPECT_EQ(decoder.Decode(coded.GetLayer(0)).state, 0) << i;
+            }
+            EXPECT_EQ(GetStatistics(encoder, 0).recovery_count, 1u);
+        }
+    }
+}
+
+TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
+    const Bytes nothing_sound = MakeMessage({1, 0, -1, 0});
+    const Bytes marked = MakeMessage({4, 0, 0});
+    const Bytes sound = MakeMessage({1, 0, 2, 0});
+    const Bytes other_period = MakeMessage({1, 1, 2, 0});
+    struct Case {
+        const char* name;
+        int pictures;
+        std::vector<std::pair<CodecEncoderOption, const Bytes*>> messages;
+        bool allowed;
+        bool key;
+    };
+    const auto request = ENCODER_OPTION_LTR_RECOVERY_REQUEST;
+    for (const Case& c : {Case{"sound", 5, {{request, &sound}}, true, false},
+                          Case{"long ago", 25, {{request, &sound}}, true, true},
+                          Case{"nothing sound", 5, {{request, &nothing_sound}}, true, true},
+                          Case{"marked",
+                               5,
+                               {{ENCODER_OPTION_LTR_MARKING_FEEDBACK, &marked}, {request, &nothing_sound}},
+                               true,
+                               false},
+                          Case{"other period", 5, {{request, &other_period}}, true, true},
+                          Case{"not allowed", 5, {{request, &sound}}, false, true}}) {
+        param.enable_long_term_reference = c.allowed;
+        Encoder encoder(m_library, param);
+        for (int i = 0; i < c.pictures; ++i) Encode(encoder);
+        for (const auto& [option, message] : c.messages) encoder->SetParam(option, message->data());
+        EXPECT_EQ(Encode(encoder).IsKey(0), c.key) << c.name;
+    }
+}
+
+TEST_F(CobH264EncoderTest, CutsSlicesByNumberAndBySize) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, 800000);
+    Encoder encoder(m_library, param);
+    Judge judge;
+    const auto encode = [&] {
+        const Coded coded = Encode(encoder);
+        EXPECT_TRUE(judge.Decode(coded.GetLayer(0)));
+        return coded.GetSlices(0)->units;
+    };
+    EXPECT_EQ(encode().size(), 4u);
+    param.layers[0].slice_mode = CODEC_SLICE_SIZE;
+    param.layers[0].max_nalu_size = 300;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    for (int i = 0; i < 10; ++i) {
+        const std::vector<Bytes> units = encode();
+        EXPECT_GT(units.size(), 1u);
+        for (const Bytes& unit : units) EXPECT_LE(unit.size(), 300u);
+    }
+    param.layers[0].slice_mode = CODEC_SLICE_SINGLE;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(encode().size(), 1u);
+    EXPECT_EQ(GetStatistics(encoder, 0).idr_count, 1u);
+}
+
+TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
+    const CodecRect region = {96, 48, 112, 64};
+    double psnr[2];
+    for (const bool has_region : {false, true}) {
+        Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, 1, kBitrate));
+        Judge judge;
+        for (int time = 0; time < 20; ++time) {
+            const CodecROIRecord record = {has_region, &region, 0, 0, 0, 0};
+            encoder->SetParam(ENCODER_OPTION_REGIONS, &record);
+            const Picture source = MakePicture(kWidth, kHeight, time);
+            const auto decoded = judge.Decode(encoder.Encode(source, GetTime(time)).GetLayer(0));
+            psnr[has_region] = GetLumaPsnr(*decoded, source, region);
+        }
+    }
+    EXPECT_GT(psnr[1], psnr[0] + 1);
+}
+
+// One SEI message that says where the camera picture lies.
+const Bytes kPositionUnit = {0,    0,    0,    1,    0x06, 0x05, 0x22, 0xe3, 0xb8, 0xcc, 0x71,
+                             0xa3, 0xaa, 0x31, 0x14, 0x9f, 0xe7, 0x64, 0x17, 0xa7, 0xc4, 0x7d,
+                             0xcb, 0x01, 0x11, 0x00, 0x0e, 0x00, 0x07, 0x80, 0x04, 0x38, 0x01,
+                             0x00, 0x64, 0x00, 0x32, 0x01, 0x40, 0x00, 0xb4, 0x80};
+
+TEST_F(CobH264EncoderTest, SendsMetadataOnceInFrontOfThePicture) {
+    const CodecImmersivePosition position = {0, 100, 50, 320, 180, 1920, 1080};
+    const Bytes mask_bytes(40, 0xAB);
+    const CodecImmersiveMask mask = {0, 0, mask_bytes.data(), 40, 160, 90, 0, {}};
+    const CodecImmersiveRecord record = {19, &position, &mask};
+    const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
+    const CodecROIRecord regions = {2, people, 0, kWidth, kHeight, 1};
+    for (const bool shared_sets : {false, true}) {
+        CodecEncodeParam param = MakeParam(kWidth, kHeight, 2, 1, kBitrate);
+        param.svc_kind = shared_sets;
+        Encoder encoder(m_library, param);
+        Encode(encoder);
+        encoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD,
+                          &record);  // masks are off: only the position goes out
+        encoder->SetParam(ENCODER_OPTION_REGIONS, &regions);
+        const Coded coded = Encode(encoder);
+        ASSERT_EQ(coded.groups.size(), shared_sets ? 3u : 4u);
+        EXPECT_EQ(coded.groups[0].info.layer_type, 0);
+        EXPECT_EQ(coded.groups[0].units.size(), 2u);
+        EXPECT_EQ(coded.groups[0].units[0], kPositionUnit);
+        EXPECT_EQ(coded.groups[1].info.layer_type, 1);
+        EXPECT_EQ(Encode(encoder).groups.size(), 2u);
+    }
+}
+
+TEST_F(CobH264EncoderTest, MakesMetadataForOthers) {
+    CodecEncodeParam param{};
+    param.sei_only = 1;
+    param.sei_capacity = 57600;
+    Encoder encoder(m_library, param);
+    const auto get_unit = [&](CodecEncoderOption option) {
+        CodecSeiUnit unit{};
+        EXPECT_EQ(encoder->GetParam(option, &unit), CODEC_OK);
+        return Bytes(unit.data, unit.data + unit.size);
+    };
+    EXPECT_TRUE(get_unit(ENCODER_OPTION_RECT_INFO_UNIT).empty());
+
+    const CodecImmersivePosition position = {0, 100, 50, 320, 180, 1920, 1080};
+    const Bytes zeros(1000);
+    const CodecImmersiveMask mask = {0, 0, zeros.data(), 1000, 160, 90, 0, {}};
+    CodecImmersiveRecord record = {17, &position, nullptr};
+    encoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
+    EXPECT_EQ(get_unit(ENCODER_OPTION_RECT_INFO_UNIT), kPositionUnit);
+    EXPECT_TRUE(get_unit(ENCODER_OPTION_RECT_INFO_UNIT).empty());
+    EXPECT_TRUE(get_unit(ENCODER_OPTION_META_INFO_UNIT).empty());
+
+    const uint32_t masks = 1;
+    encoder->SetParam(ENCODER_OPTION_IMMERSIVE_SWITCH, &masks);
+    record = {18, nullptr, &mask};
+    encoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
+    const Bytes unit = get_unit(ENCODER_OPTION_RECT_INFO_UNIT);
+    EXPECT_GT(unit.size(), 1500u);  // a third byte behind every two zeros
+    const Bytes start_code = {0, 0, 0};
+    EXPECT_EQ(std::search(unit.begin() + 4, unit.end(), start_code.begin(), start_code.end()), unit.end());
+
+    EXPECT_EQ(encoder.Encode(MakePicture(kWidth, kHeight, 0), 0).result, CODEC_E_NOT_OPEN);
+}
+
+TEST_F(CobH264EncoderTest, LayersOfLowerRateLeaveOutTheirUpperTemporalLayers) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 2, 3, kBitrate);
+    param.layers[0].frame_rate = 7.5;
+    param.enable_frame_skip = 0;
+    Encoder encoder(m_library, param);
+    std::map<int, int> pictures;
+    for (int i = 0; i < 16; ++i) {
+        for (const Group& group : Encode(encoder).groups) {
+            if (!group.info.layer_type) continue;
+            ++pictures[group.info.spatial_id];
+            EXPECT_LE(group.info.temporal_id, group.info.spatial_id * 2);
+        }
+    }
+    EXPECT_EQ(pictures, (std::map<int, int>{{0, 4}, {1, 16}}));
+}
+
+TEST_F(CobH264EncoderTest, GoesOnAfterFailures) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
+    Encoder encoder(m_library);
+    EXPECT_EQ(Encode(encoder).result, CODEC_E_NOT_OPEN);
+    KivTesting::FailNext("CodecEncoder::Open", 7);
+    EXPECT_EQ(encoder->Open(&param), 7);
+    EXPECT_EQ(encoder->Open(&param), CODEC_OK);
+    Encode(encoder);
+    KivTesting::FailNext("CodecEncoder::EncodePicture", 9);
+    EXPECT_EQ(Encode(encoder).result, 9);
+    EXPECT_EQ(Encode(encoder).frame_type, CODEC_FRAME_P);
+
+    CodecEncodeParam wrong = param;
+    wrong.spatial_layer_num = 5;
+    EXPECT_EQ(encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &wrong), CODEC_E_INVALID);
+    wrong = param;
+    wrong.layers[0].width = -320;
+    EXPECT_EQ(encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &wrong), CODEC_E_INVALID);
+    EXPECT_EQ(encoder->SetParam(99, &param), CODEC_E_INVALID);
+    EXPECT_EQ(encoder->SetParam(ENCODER_OPTION_REGIONS, nullptr), CODEC_E_INVALID);
+    EXPECT_EQ(Encode(encoder).frame_type, CODEC_FRAME_P);
+}
+
+TEST_F(CobH264EncoderTest, EncodersDoNotDisturbEachOther) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight * 2, 1, 3, kBitrate);
+    param.iMultipleThreadIdc = 4;
+    std::vector<Bytes> streams(3);
+    std::vector<std::thread> threads;
+    for (Bytes& stream : streams) {
+        threads.emplace_back([&] {
+            Encoder encoder(m_library, param);
+            for (int time = 0; time < 20; ++time) {
+                const Bytes coded =
+                    encoder.Encode(MakePicture(kWidth, kHeight * 2, time), GetTime(time)).GetLayer(0);
+                stream.insert(stream.end(), coded.begin(), coded.end());
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(streams[0], streams[1]);
+    EXPECT_EQ(streams[0], streams[2]);
+}
+
+}  // namespace

@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <future>
+#include <random>
+
+#include "KivTesting.h"
+#include "KoAsyncTimer.h"
+#include "KoMutex.h"
+#include "KoSync.h"
+#include "KoTimedWait.h"
+
+namespace {
+
+struct Sink : CKoTimerWrapperIDSink {
+    explicit Sink(std::function<void()> call) : on_timer(std::move(call)) {}
+    void OnTimer(CKoTimerWrapperID*) override { on_timer(); }
+    std::function<void()> on_timer;
+};
+
+class Timers : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(CreateUserTaskThread("timers", &m_thread), ZEL_S_OK); }
+    void TearDown() override {
+        if (m_thread) EndThread();
+    }
+    void EndThread() {
+        m_thread->Stop();
+        m_thread->Join();
+        std::exchange(m_thread, nullptr)->Destory();
+    }
+
+    KivTestScope m_scope;
+    AKoThread* m_thread = nullptr;
+};
+
+std::string Now() {
+    return std::to_string(timer_fact<tick_policy>::now() / 1000) + " ";
+}
+
+TEST_F(Timers, RunAtTheirMomentsWhileTimeIsAdvanced) {
+    KivTesting::SetTime(1'000'000);
+    std::string calls;
+    Sink fast([&] { calls += "a" + Now(); });
+    Sink slow([&] { calls += "b" + Now(); });
+    CKoTimerWrapperID repeating, twice;
+    ASSERT_EQ(repeating.ScheduleInThread(m_thread, &fast, CKoTimeValue(0, 30'000), 0), ZEL_S_OK);
+    ASSERT_EQ(twice.ScheduleInThread(m_thread, &slow, CKoTimeValue(0, 40'000), 2), ZEL_S_OK);
+    KivTesting::AdvanceTime(29'999);
+    EXPECT_EQ(calls, "");
+    KivTesting::AdvanceTime(100'001);
+    EXPECT_EQ(calls, "a1030 b1040 a1060 b1080 a1090 a1120 ");
+
+    // A sudden jump makes up for one call only.
+    calls.clear();
+    KivTesting::SetTime(9'000'000);
+    KivTesting::AdvanceTime(0);
+    EXPECT_EQ(calls, "a9000 ");
+}
+
+TEST_F(Timers, KeepWhatIsLeftWhenTheMockTimeIsSwitched) {
+    CKoSemaphore called;
+    Sink sink([&] { called.UnLock(); });
+    CKoTimerWrapperID timer;
+    ASSERT_EQ(timer.ScheduleInThread(0, &sink, CKoTimeValue(3600, 0), 0), ZEL_S_OK);
+    KivTesting::SetTime(5'000'000);
+    KivTesting::AdvanceTime(3'600'000'000);
+    called.Lock();
+}
+
+TEST_F(Timers, RunByTheRealClockOtherwise) {
+    CKoSemaphore called;
+    Sink sink([&] { called.UnLock(); });
+    CKoTimerWrapperID timer;
+    const timer_fact<tick_policy> clock;
+    ASSERT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 5'000), 0), ZEL_S_OK);
+    for (int i = 0; i < 4; ++i) called.Lock();
+    EXPECT_GE(clock.elapsed(), 20'000);
+}
+
+TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
+    CKoSemaphore entered, go_on;
+    auto done = std::make_unique<bool>(false);
+    Sink sink([&] {
+        entered.UnLock();
+        go_on.Lock();
+        *done = true;
+    });
+    CKoTimerWrapperID timer;
+    ASSERT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1), ZEL_S_OK);
+    entered.Lock();
+    std::thread helper([&] { go_on.UnLock(); });
+    EXPECT_EQ(timer.Cancel(true), ZEL_S_OK);
+    EXPECT_TRUE(*done);
+    done.reset();
+    helper.join();
+}
+
+// What the sink uses goes right after the timer, from whichever side that comes.
+TEST_F(Timers, MayBeDestroyedFromEverySide) {
+    struct Owner : CKoTimerWrapperIDSink {
+        std::unique_ptr<CKoTimerWrapperID> timer = std::make_unique<CKoTimerWrapperID>();
+        const CKoTimerWrapperID* const made = timer.get();
+        std::unique_ptr<int> used = std::make_unique<int>(0);
+        int destroy_in_call = 0;
+        std::atomic<bool> destroyed{false};
+
+        void OnTimer(CKoTimerWrapperID* caller) override {
+            EXPECT_EQ(caller, made);
+            if (++*used == destroy_in_call) Destroy();
+        }
+        void Destroy() {
+            timer.reset();
+            used.reset();
+            destroyed = true;
+        }
+    };
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        Owner in_call, from_here, from_its_thread;
+        in_call.destroy_in_call = 1 + random() % 3;
+        for (Owner* owner : {&in_call, &from_here, &from_its_thread}) {
+            ASSERT_EQ(owner->timer->ScheduleInThread(m_thread, owner, CKoTimeValue(0, 20 + random() % 100), 0),
+                      ZEL_S_OK);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 300));
+        from_here.Destroy();
+        m_thread->GetEventQueue()->SendEvent(new CKoInvokeEvent([&] { from_its_thread.Destroy(); }));
+        while (!in_call.destroyed) std::this_thread::yield();
+        m_thread->GetEventQueue()->SendEvent(new CKoInvokeEvent([] {}));  // the call has returned
+    }
+
+    Owner after_the_thread;
+    ASSERT_EQ(after_the_thread.timer->ScheduleInThread(m_thread, &after_the_thread, CKoTimeValue(0, 50), 0),
+              ZEL_S_OK);
+    EndThread();
+    after_the_thread.Destroy();
+}
+
+TEST_F(Timers, RefuseWrongArguments) {
+    Sink sink([] {});
+    CKoTimerWrapperID timer;
+    const CKoTimeValue interval(1, 0);
+    EXPECT_EQ(timer.ScheduleInThread(nullptr, &sink, interval, 0), ZEL_E_INVALIDARG);
+    EXPECT_EQ(timer.ScheduleInThread(7, &sink, interval, 0), ZEL_E_INVALIDARG);
+    EXPECT_EQ(timer.ScheduleInThread(m_thread, nullptr, interval, 0), ZEL_E_INVALIDARG);
+    EXPECT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(), 0), ZEL_E_INVALIDARG);
+    EXPECT_EQ(timer.Cancel(true), ZEL_S_OK);
+}
+
+struct AsyncSink : CKoAsyncTimerSink {
+    std::atomic<int> calls{0};
+    void OnAsyncTimer() override { ++calls; }
+};
+
+TEST_F(Timers, AsynchronousOnesAreCancelledOnTheirThread) {
+    KivTesting::SetTime(1'000'000);
+    AsyncSink sink;
+    IKoEventQueue& events = *m_thread->GetEventQueue();
+    const auto schedule = [&](CKoAsyncTimer& timer) {
+        return events.SendEvent(new CKoInvokeEvent([&] {
+            return timer.Schedule(m_thread, &sink, {0, 10'000}, true);
+        }));
+    };
+    auto never = std::make_shared<CKoAsyncTimer>();
+    EXPECT_EQ(never->Cancel(), ZEL_S_OK);
+    EXPECT_EQ(never->Schedule(m_thread, &sink, {0, 10'000}, true), ZEL_E_INVALIDARG);  // not on the thread
+
+    auto from_here = std::make_shared<CKoAsyncTimer>();
+    auto from_its_thread = std::make_shared<CKoAsyncTimer>();
+    auto late = std::make_shared<CKoAsyncTimer>();
+    EXPECT_EQ(schedule(*from_here), ZEL_S_OK);
+    EXPECT_EQ(schedule(*from_its_thread), ZEL_S_OK);
+    EXPECT_EQ(schedule(*late), ZEL_S_OK);
+    KivTesting::AdvanceTime(10'000);
+    EXPECT_EQ(sink.calls, 3);
+    EXPECT_EQ(from_here->Cancel(), ZEL_S_OK);
+    from_here.reset();
+    EXPECT_EQ(events.SendEvent(new CKoInvokeEvent([&] { return from_its_thread->Cancel(); })), ZEL_S_OK);
+    KivTesting::AdvanceTime(10'000);
+    EXPECT_EQ(sink.calls, 4);
+    EndThread();
+    EXPECT_EQ(late->Cancel(), ZEL_E_THREAD_GONE);
+}
+
+TEST_F(Timers, TimedWaitsFollowTheMockTime) {
+    KivTesting::SetTime(1'000'000);
+    std::mutex lock;
+    std::condition_variable changed;
+    bool ready = false;
+    CKoSemaphore begun;
+    std::atomic<int> ended{0};
+    const auto wait = [&](uint64_t milliseconds) {
+        std::unique_lock guard(lock);
+        const bool result = KoTimedWait(changed, guard, milliseconds * 1000, [&, first = true]() mutable {
+            if (std::exchange(first, false)) begun.UnLock();
+            return ready;
+        });
+        ++ended;
+        return result;
+    };
+    auto short_wait = std::async(std::launch::async, wait, 5000);
+    auto long_wait = std::async(std::launch::async, wait, 60'000);
+    begun.Lock();
+    begun.Lock();
+    { std::lock_guard guard(lock); }  // both are asleep
+    KivTesting::AdvanceTime(4'999'000);
+    EXPECT_EQ(ended, 0);
+    KivTesting::AdvanceTime(1'000);
+    EXPECT_FALSE(short_wait.get());
+    {
+        std::lock_guard guard(lock);
+        ready = true;
+        changed.notify_all();
+    }
+    EXPECT_TRUE(long_wait.get());
+    EXPECT_EQ(timer_fact<tick_policy>::now(), 6'000'000u);
+}
+
+// A callback that waits itself gets its time too, and does not hold up what comes later than the wait.
+TEST_F(Timers, CallbacksMayWait) {
+    KivTesting::SetTime(1'000'000);
+    std::mutex lock;
+    std::condition_variable changed;
+    std::string calls;
+    Sink waiting([&] {
+        std::unique_lock guard(lock);
+        KoTimedWait(changed, guard, 70'000, [] { return false; });
+        calls += "w" + Now();
+    });
+    CKoTimerWrapperID timer;
+    ASSERT_EQ(timer.ScheduleInThread(m_thread, &waiting, CKoTimeValue(0, 100'000), 0), ZEL_S_OK);
+    KivTesting::AdvanceTime(169'000);
+    {
+        std::lock_guard guard(lock);
+        EXPECT_EQ(calls, "");
+    }
+    KivTesting::AdvanceTime(101'000);
+    std::lock_guard guard(lock);
+    EXPECT_EQ(calls, "w1170 w1270 ");
+}
+
+}  // namespace
