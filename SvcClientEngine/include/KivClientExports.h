@@ -1,0 +1,32 @@
+#pragma once
+
+// What hosts call to make the engine's objects. Each object comes with one reference for the caller.
+
+#include "IKivDecoder.h"
+#include "IKivEncoder.h"
+#include "IKivEncodeController.h"
+
+namespace torva {
+class IKivVideoSampleAllocator;
+struct CKivEncoderCreateParam;
+}  // namespace torva
+
+extern "C" {
+
+// *ware_type: 0 a software, 1 a hardware, 2 a multi encoder; out the kind that was made. Null when none was.
+torva::IKivEncoder* TorvaKivCreateVideoEncoder(const torva::KivEncodeParam* param, uint32_t* ware_type,
+                                               torva::IKivEncoderSink* sink,
+                                               const torva::CKivEncoderCreateParam* create_param);
+void TorvaKivDestroyVideoEncoder(torva::IKivEncoder* encoder);
+
+// Pictures of the video type come from the allocator. Null when none was made.
+torva::IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
+                                               torva::IKivVideoDecoderSink* sink,
+                                               torva::IKivVideoSampleAllocator* allocator);
+void TorvaKivDestroyVideoDecoder(torva::IKivDecoder* decoder);
+
+}  // extern "C"
+
+namespace torva {
+KivResult TorvaKivCreateEncodeController(IKivEncodeController** out, KivEncodeControllerType type);
+}
