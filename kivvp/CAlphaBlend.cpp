@@ -12,8 +12,7 @@ namespace kivvp {
 // result replaces the source, else it is written into the destination's region at the given position.
 class CAlphaBlend final : public IStrategy {
 public:
-    explicit CAlphaBlend(uint32_t features)
-        : IStrategy(kVpAlphaBlend), m_mixRow(features & kCpuAVX2 ? MixRowAvx2 : MixRowPlain) {}
+    explicit CAlphaBlend(uint32_t features) : m_mixRow(features & kCpuAVX2 ? MixRowAvx2 : MixRowPlain) {}
 
     int32_t SetParam(uint8_t, void* param) override;
     int32_t Process(uint8_t, const VpPicture* source, VpPicture* destination) override;

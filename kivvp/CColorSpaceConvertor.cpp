@@ -247,7 +247,7 @@ void Blacken(const VpPicture& i420, int coveredWidth, int coveredHeight) {
 }  // namespace
 
 CColorSpaceConvertor::CColorSpaceConvertor(uint32_t features)
-    : IStrategy(kVpConvertColor), m_kernels(ColorKernelsFor(features)), m_turns(TurnKernelsFor(features)) {}
+    : m_kernels(ColorKernelsFor(features)), m_turns(TurnKernelsFor(features)) {}
 
 int32_t CColorSpaceConvertor::SetParam(uint8_t, void* angle) {
     if (!angle) {

@@ -28,8 +28,7 @@ uint32_t Step(int32_t source, int32_t destination, int32_t fractionBits) {
 // same on every machine.
 class CDownsampling final : public IStrategy {
 public:
-    explicit CDownsampling(uint32_t features)
-        : IStrategy(kVpDownsample), m_features(features), m_kernels(ScaleKernelsFor(features)) {
+    explicit CDownsampling(uint32_t features) : m_features(features), m_kernels(ScaleKernelsFor(features)) {
         SelectKernels();
     }
 

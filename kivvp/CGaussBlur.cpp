@@ -39,8 +39,7 @@ private:
 class CGaussBlur final : public IStrategy {
 public:
     explicit CGaussBlur(uint32_t features)
-        : IStrategy(kVpGaussBlur),
-          m_turn(TurnKernelsFor(features)),
+        : m_turn(TurnKernelsFor(features)),
           m_oneChannel(KernelsFor(features, features & kCpuAVX)),
           m_fourChannels(KernelsFor(features, features & (kCpuAVX | kCpuSSE2))) {}
 

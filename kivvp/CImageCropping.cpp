@@ -9,8 +9,6 @@ namespace kivvp {
 // Copies no pixels: points the destination's planes at a centred window of the source's.
 class CImageCropping final : public IStrategy {
 public:
-    CImageCropping() : IStrategy(kVpCrop) {}
-
     int32_t SetParam(uint8_t, void* param) override;
     int32_t Process(uint8_t, const VpPicture* source, VpPicture* destination) override;
 

@@ -7,7 +7,7 @@ namespace kivvp {
 // Turns packed planes into packed planes; strides are not looked at.
 class CImageRotating final : public IStrategy {
 public:
-    explicit CImageRotating(uint32_t features) : IStrategy(kVpRotate), m_kernels(TurnKernelsFor(features)) {}
+    explicit CImageRotating(uint32_t features) : m_kernels(TurnKernelsFor(features)) {}
 
     int32_t SetParam(uint8_t, void* param) override;
     int32_t Process(uint8_t, const VpPicture* source, VpPicture* destination) override;

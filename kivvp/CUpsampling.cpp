@@ -38,7 +38,7 @@ Slope UpsampleSlope(int64_t source, int64_t destination) {
 // and so does every other format, with success as the answer: see ScalePicture.
 class CUpsampling final : public IStrategy {
 public:
-    explicit CUpsampling(uint32_t features) : IStrategy(kVpUpsample), m_kernels(ScaleKernelsFor(features)) {}
+    explicit CUpsampling(uint32_t features) : m_kernels(ScaleKernelsFor(features)) {}
 
     int32_t Process(uint8_t, const VpPicture* source, VpPicture* destination) override;
 

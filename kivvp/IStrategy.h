@@ -11,19 +11,12 @@ namespace kivvp {
 // holds its lock around every call and passes 0 as the method.
 class IStrategy : public IKivVP {
 public:
-    explicit IStrategy(uint8_t method) : m_method(method) {}
-
-    uint8_t Method() const { return m_method; }
-
     int32_t Init(uint8_t, void*) override { return kVpOk; }
     int32_t Uninit(uint8_t) override { return kVpOk; }
     int32_t Reserved3() override { return kVpOk; }
     int32_t GetParam(uint8_t, void*) override { return kVpOk; }
     int32_t SetParam(uint8_t, void*) override { return kVpOk; }
     int32_t Reserved7() override { return kVpOk; }
-
-private:
-    const uint8_t m_method;
 };
 
 // The processor for a method code, null for codes without one.

@@ -4,7 +4,6 @@ namespace kivvp {
 
 void MixRowPlain(const uint8_t* source, const uint8_t* destination, const uint8_t* opacity, uint8_t* out,
                  int32_t count) {
-#pragma GCC ivdep
     for (int32_t i = 0; i < count; ++i) {
         const uint16_t covered = source[i] * opacity[i];
         const uint16_t rest = destination[i] * (256 - opacity[i]);

@@ -106,13 +106,17 @@ KivResult CKivVideoSample::SetVideoFormat(const KivVideoFormat* format) {
 
 KivResult CKivVideoSample::SetVideoFormatEx(const KivVideoFormatEx* format) {
     if (!format) return ZEL_E_INVALIDARG;
-    const uint64_t need = GetNeed(KivLayOutPicture(*format), format->format);
-    if (need > GetRoom()) return ZEL_E_INVALIDARG;
     const uint32_t type = m_layout.format.video_type;
-    if (type != zel::ZelVideoTypeNone && (format->format.video_type != type || need > m_layout.length)) {
-        return ZEL_E_INVALIDARG;
+    uint64_t room = GetRoom();
+    if (type != zel::ZelVideoTypeNone) {
+        if (format->format.video_type != type) return ZEL_E_INVALIDARG;
+        room = std::min<uint64_t>(room, m_layout.length);
     }
-    return ResetVideoFormatEx(format);
+    const KivPictureLayout layout = KivLayOutPicture(*format);
+    if (layout.extent > room) return ZEL_E_INVALIDARG;
+    // With odd sizes the rounded pitch can count some bytes that no row has.
+    LayOut(*format, static_cast<uint32_t>(std::min(GetNeed(layout, format->format), room)));
+    return ZEL_S_OK;
 }
 
 KivResult CKivVideoSample::ResetVideoFormatEx(const KivVideoFormatEx* format) {

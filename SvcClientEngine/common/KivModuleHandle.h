@@ -10,4 +10,6 @@ void KivSetModuleHandle(HMODULE module);
 // The engine's folder with its last backslash, where the libraries it loads lie; empty when it can't be told.
 KivWString KivGetModuleFolder();
 
-inline uint32_t KivGetCurrentProcessId() { return GetCurrentProcessId(); }
+inline uint32_t KivGetCurrentProcessId() {
+    return GetCurrentProcessId();
+}

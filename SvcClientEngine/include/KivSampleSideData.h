@@ -31,7 +31,7 @@ static_assert(sizeof(KivSharedRegionRecord) == 28 && offsetof(KivSharedRegionRec
 // What the decoder tells about a picture's place in its stream.
 struct KivSampleExtInfo {
     uint32_t frame_num;
-    uint32_t temporal_id;
+    uint32_t idr_pic_id;
     uint8_t key_picture;
     uint8_t unused[3];
 };

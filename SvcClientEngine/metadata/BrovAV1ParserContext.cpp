@@ -22,9 +22,7 @@ BrovAV1ParserContext::Result BrovAV1ParserContext::ParseMetadataOBU(std::span<co
 }
 
 void BrovAV1ParserContext::ParseMetadata(std::span<const uint8_t> payload) {
-    // What is left of a last byte without its trailing bits is no whole byte.
-    if (!payload.empty() && payload.back() != 0 && payload.back() % 2 == 0)
-        payload = payload.first(payload.size() - 1);
+    if (!payload.empty() && payload.back() == kObuTrailingBits) payload = payload.first(payload.size() - 1);
     uint64_t type;
     const uint32_t type_size = ReadLeb128(payload, type);
     if (type_size > 0 && type == kMetadataTypeUserData) ParseUserDataUnregistered(payload.subspan(type_size));

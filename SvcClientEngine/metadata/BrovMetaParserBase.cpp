@@ -14,10 +14,10 @@ namespace torva {
 
 namespace {
 
-constexpr int32_t kLevelDebug = 8;
-constexpr int32_t kLevelDetail = 16;
+constexpr uint32_t kLevelDebug = 8;
+constexpr uint32_t kLevelDetail = 16;
 
-const char* LevelName(int32_t level) {
+const char* LevelName(uint32_t level) {
     switch (level) {
         case 1:
             return "Error";
@@ -52,9 +52,9 @@ void BrovMetaParserBase::ClearPresence() {
     m_results.has_media_source_info = false;
 }
 
-void BrovMetaParserBase::Log(int32_t level, const char* format, ...) const {
+void BrovMetaParserBase::Log(uint32_t level, const char* format, ...) const {
     const BrovLogContext& log = m_settings.log;
-    const int32_t shown_level = std::min(level, kLevelDetail);
+    const uint32_t shown_level = std::min(level, kLevelDetail);
     if (!log.callback || log.threshold <= shown_level) return;
     char line[1024];
     const int32_t start = std::snprintf(line, sizeof(line), "[VideoParserSEI] this = 0x%" PRIxPTR ", %s:",

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <span>
 #include <vector>
 
@@ -12,9 +13,9 @@
 namespace torva {
 
 struct BrovLogContext {
-    void (*callback)(void* context, int32_t level, const char* text) = nullptr;
-    void* owner = nullptr;  // named in every line
-    int32_t threshold = 0;  // a single-bit level; lines from there on are left out
+    void (*callback)(void* context, uint32_t level, const char* text) = nullptr;
+    void* owner = nullptr;   // named in every line
+    uint32_t threshold = 0;  // a single-bit level; lines from there on are left out
 };
 
 // What the parser's user sets before each parse.
@@ -49,7 +50,7 @@ protected:
     void ClearPresence();
     // Identifier and payload. False when the unit it lies in should not be read on.
     bool ParseUserDataUnregistered(std::span<const uint8_t> user_data);
-    [[gnu::format(printf, 3, 4)]] void Log(int32_t level, const char* format, ...) const;
+    [[gnu::format(printf, 3, 4)]] void Log(uint32_t level, const char* format, ...) const;
 
 private:
     bool ParseContentInfo(std::span<const uint8_t> payload);

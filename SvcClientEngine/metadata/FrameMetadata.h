@@ -3,6 +3,7 @@
 #include <array>
 #include <span>
 
+#include "ContentInfo.h"
 #include "ImmersiveVideoEncDec.h"
 #include "KivSampleSideData.h"
 #include "KivViewInfo.h"

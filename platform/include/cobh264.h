@@ -194,7 +194,7 @@ enum CodecEncoderOption : int32_t {
     ENCODER_OPTION_LTR_MARKING_FEEDBACK = 16,    // set: 12 bytes as received (three big-endian words)
     ENCODER_OPTION_TRACE_LEVEL = 25,             // set: int32_t, a mask of level bits
     ENCODER_OPTION_TRACE_CALLBACK = 26,          // set: CodecTraceCallback
-    ENCODER_OPTION_EXTERNAL_TRACE_SINK = 27,     // set: void*, the callback's context
+    ENCODER_OPTION_EXTERNAL_TRACE_SINK = 27,     // set: the callback's context itself
     ENCODER_OPTION_STATISTICS = 28,              // get: CodecEncoderStatistics
     ENCODER_OPTION_REGIONS = 34,                 // set: CodecROIRecord
     ENCODER_OPTION_LAYER_STATISTICS = 35,        // get: CodecLayerStatistics
@@ -399,7 +399,7 @@ enum CodecDecoderOption : int32_t {
     DECODER_OPTION_ERROR_CON_IDC = 8,              // set: uint32_t; 0: damaged pictures are kept back
     DECODER_OPTION_TRACE_LEVEL = 9,                // set: int32_t, a mask of level bits
     DECODER_OPTION_TRACE_CALLBACK = 10,            // set: CodecTraceCallback
-    DECODER_OPTION_EXTERNAL_TRACE_THIS_SINK = 11,  // set: void*, the callback's context
+    DECODER_OPTION_EXTERNAL_TRACE_THIS_SINK = 11,  // set: the callback's context itself
     DECODER_OPTION_STATISTICS = 12,                // get: CodecDecoderStatistics
     DECODER_OPTION_PICTURE_EXTENSION = 13,         // get: CodecPictureExtension of the last picture
     DECODER_OPTION_PROFILE = 14,                   // get: uint32_t, profile << 8 | level of the last picture

@@ -17,8 +17,9 @@ VpPicture PictureOf(const VPPictureInfo& info) {
     picture.format = info.format;
     // The framework wants all planes set: pairs twice, where these records point at the second sample of the
     // pair, and packed pixels three times.
-    if (kivvp::IsPaired420(info.format)) picture.plane[2] = picture.plane[1];
-    if (kivvp::IsPacked32(info.format & ~kVpBottomUp)) picture.plane[1] = picture.plane[2] = picture.plane[0];
+    const uint32_t code = info.format & ~kVpBottomUp;
+    if (kivvp::IsPaired420(code)) picture.plane[2] = picture.plane[1];
+    if (kivvp::IsPacked32(code)) picture.plane[1] = picture.plane[2] = picture.plane[0];
     return picture;
 }
 

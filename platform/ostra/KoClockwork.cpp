@@ -6,8 +6,6 @@
 
 #include "ostra.h"
 
-using std::chrono::microseconds;
-
 namespace {
 
 constexpr uint64_t kNever = UINT64_MAX;
@@ -214,6 +212,6 @@ KoSleeper::~KoSleeper() {
 
 bool KoSleeper::Sleep(std::unique_lock<std::mutex>& lock) {
     const uint64_t nap = KoClockwork::Get().GetNap(*this);
-    if (nap != 0) m_changed.wait_for(lock, microseconds(nap));
+    if (nap != 0) m_changed.wait_for(lock, std::chrono::microseconds(nap));
     return nap != 0;
 }

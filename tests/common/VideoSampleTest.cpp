@@ -118,6 +118,19 @@ TEST_F(VideoSample, FormatMustFitBehindTheData) {
     EXPECT_EQ(Get(100)->SetVideoFormat(&huge), ZEL_E_INVALIDARG);
 }
 
+TEST_F(VideoSample, TakesItsOwnFormatBack) {
+    for (uint32_t type = zel::ZelI420; type <= zel::ZelRGBPlanar; ++type) {
+        if (type == zel::ZelMJPG) continue;
+        for (const auto& [width, height] : {std::pair{16u, 8u}, {6u, 5u}, {5u, 5u}, {641u, 480u}}) {
+            const auto sample = Get(type, width, height);
+            const uint32_t length = Read(sample, &IKivVideoSample::GetDataLength);
+            const auto format = Read(sample, &IKivVideoSample::GetVideoFormatEx);
+            EXPECT_EQ(sample->SetVideoFormatEx(&format), ZEL_S_OK) << type << ", " << width << "x" << height;
+            EXPECT_LE(Read(sample, &IKivVideoSample::GetDataLength), length);
+        }
+    }
+}
+
 TEST_F(VideoSample, CheckedSettersStayInTheBuffer) {
     const auto sample = Get(100);
     uint8_t* data = Read(sample, &IKivVideoSample::GetDataPointer);
@@ -229,7 +242,7 @@ TEST_F(VideoSample, NothingOfAPictureShowsInTheNext) {
     sample->GetRecords(&rect, &count);
     EXPECT_EQ(count, 0u);
     const KivSampleExtInfo info = Read(sample, &IKivVideoSample::GetExtInfo);
-    EXPECT_EQ(info.frame_num + info.temporal_id + info.key_picture, 0u);
+    EXPECT_EQ(info.frame_num + info.idr_pic_id + info.key_picture, 0u);
     KivSharedRegionRecord region;
     EXPECT_EQ(sample->GetImsRectInfo(&region), ZEL_E_INVALIDARG);
     EXPECT_EQ(Read(sample, &IKivVideoSample::GetUserFlag), 0u);

@@ -1,4 +1,5 @@
 #include "BrovAV1ParserContext.h"
+#include "ContentInfo.h"
 #include "MediaSourceInfo.h"
 #include "MetadataObu.h"
 #include "MetadataTestData.h"

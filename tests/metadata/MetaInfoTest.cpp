@@ -176,7 +176,7 @@ TEST(MetaInfo, DecodingStaysWithinEachRecord) {
 }
 
 TEST(RoiPayload, GroupAndFaces) {
-    const CodecRect rects[] = {{320, 180, 640, 360}, {0, 0, 128, 72}, {1152, 648, 128, 72}};
+    const CodecRect rects[] = {{320, 180, 640, 360}, {0u - 64, 0, 256, 72}, {1152, 648, 128, 72}};
     uint32_t sequence = 0xFFFFFFFE;
     ByteVector payload;
     PackRoiMetadataPayload({3, rects, 0, 1280, 720, 1}, sequence, payload);
@@ -185,7 +185,7 @@ TEST(RoiPayload, GroupAndFaces) {
                                                    "00 08 00 00 03E9 03E9 0BB9 084E"
                                                    "00 02 01 00 03E9 03E9 07D1 061C"
                                                    "06 02 0020 FFFFFFFE 80 02 0000"
-                                                   "40000100 0065 01EF 04B1 045A"
+                                                   "40000100 0065 01EF 0579 045A"
                                                    "40000200 076D 05E3 04B1 045A")));
 
     // One region is the whole message; none clears what the receiver knows, also without a picture.

@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <bit>
-#include <functional>
+#include <memory>
 
 #include "BrovAV1ParserContext.h"
 #include "BrovH264ParserContext.h"
@@ -226,7 +226,7 @@ TEST(H264Parser, FindsMessagesAmongOthers) {
 TEST(H264Parser, RefusesGiantUnitsAndSaysSo) {
     static std::string line;
     BrovH264ParserContext parser;
-    const auto keep_line = [](void*, int32_t level, const char* text) {
+    const auto keep_line = [](void*, uint32_t level, const char* text) {
         line = std::to_string(level) + " " + text;
     };
     parser.SetUp({0, 0, false, {keep_line, reinterpret_cast<void*>(0xABC), 4}});
@@ -250,6 +250,7 @@ TEST(AV1Parser, WalksOnlyWholeObus) {
         {"00000001" + content, 0, true},
         {"00000001 2E 08 14 10 1dab6760580511e3a0df0002a5d5c51b 1A78 80", 0, true},
         {"00000001 28 10 1dab6760580511e3a0df0002a5d5c51b 1A78 80", 0, true},
+        {"00000001 2A 13 10 1dab6760580511e3a0df0002a5d5c51b 1A78", 0, true},  // no trailing bits
         {"00000001 12 00 32 03 010203" + content, 0, true},
         {"00000001 2A 14 11 1dab6760580511e3a0df0002a5d5c51b 1A78 80", 0, false},  // another metadata type
         {"00000001 92 00" + content, 0, false},                                    // forbidden bit

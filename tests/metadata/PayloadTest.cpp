@@ -37,11 +37,6 @@ TEST(MediaSourceInfo, NeedsThreeBytesAndTakesMore) {
     EXPECT_EQ(info, (MediaSourceInfo{4, 10, 0, 0, 3, 2, 0}));
 }
 
-TEST(ContentInfo, EndsWithAStopBit) {
-    const auto payload = EncodeContentInfo(0xA7);
-    EXPECT_EQ(ByteVector(payload.begin(), payload.end()), Hex("1A 78"));
-}
-
 namespace {
 
 const CodecImmersivePosition kPosition{0, 100, 50, 320, 180, 1920, 1080};

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "CobH264Session.h"
+#include "H264Target.h"
 #include "KivTesting.h"
 
 namespace {
@@ -67,6 +69,9 @@ TEST_F(CobH264DecoderTest, HandsOutEachPictureInTheCallWithoutData) {
     EXPECT_EQ(info.status, 0);
     EXPECT_EQ(decode(nullptr), 0);
     EXPECT_EQ(info.status, 1);
+    KivTesting::FailNext("CodecDecoder::DecodeFrame2", 4);
+    EXPECT_EQ(decode(&stream[0]), 4);
+    EXPECT_EQ(info.status, 0);
     EXPECT_EQ(decode(nullptr), 0);
     EXPECT_EQ(info.status, 0);
 }
@@ -257,6 +262,22 @@ TEST_F(CobH264ParserTest, SurvivesDamagedInput) {
         for (int i = 0; i < 2; ++i) decoder.Decode(stream[0]);
         EXPECT_EQ(decoder.Decode(stream[1]).state, 0);
     }
+}
+
+// Streams with what our encoder does not write: several references, weights, pyramids, fields.
+TEST_F(CobH264ParserTest, ReadsTheFuzzersCorpus) {
+    size_t files = 0;
+    for (const auto& entry :
+         std::filesystem::directory_iterator(KIV_TEST_DATA "/../../fuzz/corpus/ParseH264Fuzz")) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        const Bytes data{std::istreambuf_iterator<char>(file), {}};
+        Decoder parser(m_library, true);
+        KivFuzz::ParseAccessUnits(*parser.operator->(), data);
+        // Nothing was lost on the way, so nothing may be taken for damaged.
+        EXPECT_EQ(parser.Get<int32_t>(DECODER_OPTION_KEY_PICTURE_LOST), entry.path().filename() == "444");
+        ++files;
+    }
+    EXPECT_GE(files, 7u);
 }
 
 TEST(CobH264LibraryTest, GoesWhenNobodyUsesIt) {

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <numeric>
-#include <set>
 #include <thread>
 
 #include "CobH264Session.h"
@@ -88,14 +87,14 @@ TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
             const int temporal_id = coded.GetSlices(0)->info.temporal_id;
             EXPECT_EQ(coded.GetSlices(0)->info.sub_seq_id, i ? 3 + temporal_id : 0);
             EXPECT_EQ(coded.IsKey(0), i == 0);
-            std::set<Bytes> different;
+            Picture first;
             for (int judge = temporal_id; judge < layers; ++judge) {
                 const auto decoded = judges[judge].Decode(coded.GetLayer(0));
                 ASSERT_TRUE(decoded) << layers << " layers, judge " << judge << ", picture " << i;
-                different.insert(decoded->data);
+                if (judge == temporal_id) first = *decoded;
+                EXPECT_EQ(*decoded, first);
                 ++pictures[judge];
             }
-            EXPECT_EQ(different.size(), 1u);
         }
         for (int judge = 0; judge < layers; ++judge) EXPECT_EQ(pictures[judge], 48 >> (layers - 1 - judge));
     }
@@ -139,6 +138,23 @@ TEST_F(CobH264EncoderTest, FollowsItsTargetWithoutKeyPictures) {
     EXPECT_EQ(get_quantiser(), 4u);
 
     EXPECT_EQ(GetStatistics(encoder, 0).idr_count, 1u);
+}
+
+TEST_F(CobH264EncoderTest, StillPicturesGetSharperWithinTheTarget) {
+    Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, 2, 200000));
+    Judge judge;
+    const Picture still = MakePicture(kWidth, kHeight, 0);
+    std::vector<double> psnr;
+    size_t bytes = 0;
+    for (int i = 0; i < 120; ++i) {
+        const Bytes coded = encoder.Encode(still, GetTime(i)).GetLayer(0);
+        bytes += coded.size();
+        psnr.push_back(GetLumaPsnr(*judge.Decode(coded), still));
+    }
+    EXPECT_GT(psnr.back(), psnr.front() + 6);
+    EXPECT_LT(bytes * 8 / 4, 220000u);
+    // When it moves again the target holds too.
+    EXPECT_LT(encoder.Encode(MakePicture(kWidth, kHeight, 5), GetTime(120)).GetLayer(0).size() * 8, 100000u);
 }
 
 TEST_F(CobH264EncoderTest, SkipsPicturesOnlyWhenItMay) {
@@ -198,6 +214,15 @@ TEST_F(CobH264EncoderTest, MakesKeyPicturesWhereTheyAreNeeded) {
     notice.frame_idc = 17;
     encoder->SetParam(ENCODER_OPTION_DATA_DROPPED, &notice);
     EXPECT_EQ(get_keys(), Keys(false, false));
+
+    // Nothing is left of a layer that goes, not even in sets that all layers share.
+    param.svc_kind = 1;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    encoder->ForceIntraPicture(1, -1);
+    EXPECT_EQ(Encode(encoder).groups.size(), 3u);
+    param.spatial_layer_num = 1;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(Encode(encoder).groups.size(), 1u);
 }
 
 Bytes MakeMessage(std::initializer_list<int32_t> words) {
@@ -405,6 +430,22 @@ TEST_F(CobH264EncoderTest, GoesOnAfterFailures) {
     EXPECT_EQ(encoder->SetParam(99, &param), CODEC_E_INVALID);
     EXPECT_EQ(encoder->SetParam(ENCODER_OPTION_REGIONS, nullptr), CODEC_E_INVALID);
     EXPECT_EQ(Encode(encoder).frame_type, CODEC_FRAME_P);
+}
+
+TEST_F(CobH264EncoderTest, TellsWhatItDoesToWhoeverAsks) {
+    std::string told;
+    const CodecTraceCallback keep = [](void* context, uint32_t level_bit, const char* text) {
+        *static_cast<std::string*>(context) += std::to_string(level_bit) + " " + text + "\n";
+    };
+    const CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 2, kBitrate);
+    for (const int32_t mask : {3, 7}) {
+        Encoder encoder(m_library);
+        encoder->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &keep);
+        encoder->SetParam(ENCODER_OPTION_EXTERNAL_TRACE_SINK, &told);
+        encoder->SetParam(ENCODER_OPTION_TRACE_LEVEL, &mask);
+        encoder->Open(&param);
+    }
+    EXPECT_EQ(told, "4 layer 0: 320x180, 30.0 fps, 2 temporal layers, 300000 bit/s, quantiser 1 to 51\n");
 }
 
 TEST_F(CobH264EncoderTest, EncodersDoNotDisturbEachOther) {

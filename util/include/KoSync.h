@@ -42,7 +42,7 @@ private:
     std::shared_ptr<State> m_state;
 };
 
-// A signal that lets one waiting thread go on, or all of them until it is reset. Copies share it.
+// A signal that lets one waiting thread go on, or with `manual_reset` all of them. Copies share it.
 class CKoEventThread {
 public:
     explicit CKoEventThread(bool manual_reset = false, bool signalled = false, const char* = nullptr)

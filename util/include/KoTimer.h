@@ -65,7 +65,8 @@ public:
 };
 
 // A timer that calls a sink on some thread until it is cancelled or destroyed. Both return when the sink is not
-// being called any more, or at once in the timer's own call.
+// being called any more, or at once in the timer's own call. A sink that compares the timer with a member of
+// its own has it cancelled before that member changes.
 class CKoTimerWrapperID final : private IKoTimerHandler {
 public:
     CKoTimerWrapperID() = default;

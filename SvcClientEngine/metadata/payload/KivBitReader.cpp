@@ -1,7 +1,5 @@
 #include "KivBitReader.h"
 
-#include <algorithm>
-
 namespace torva {
 
 bool KivBitReader::Take(uint64_t bits) {

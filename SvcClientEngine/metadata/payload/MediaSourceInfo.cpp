@@ -39,11 +39,4 @@ PayloadResult superresmeta_decode(std::span<const uint8_t> payload, MediaSourceI
     return PAYLOAD_OK;
 }
 
-std::array<uint8_t, 2> EncodeContentInfo(uint8_t sharpness_value) {
-    constexpr uint8_t kVersion = 0x10;
-    constexpr uint8_t kStopBit = 0x08;
-    return {static_cast<uint8_t>(kVersion | sharpness_value >> 4),
-            static_cast<uint8_t>(sharpness_value << 4 | kStopBit)};
-}
-
 }  // namespace torva

@@ -26,11 +26,4 @@ std::array<uint8_t, 3> superresmeta_encode(const MediaSourceInfo& info);
 // Leaves `info` alone unless the payload is complete.
 PayloadResult superresmeta_decode(std::span<const uint8_t> payload, MediaSourceInfo& info);
 
-// Below 50 the content moves, from there on it is sharp, such as text.
-struct ContentInfo {
-    uint8_t version;  // 1
-    uint8_t m_iSharpnessValue;
-};
-std::array<uint8_t, 2> EncodeContentInfo(uint8_t sharpness_value);
-
 }  // namespace torva

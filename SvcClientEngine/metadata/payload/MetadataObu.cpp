@@ -8,7 +8,6 @@ namespace {
 
 constexpr uint8_t kExtensionFlag = 0x04;
 constexpr uint8_t kHasSizeField = 0x02;
-constexpr uint8_t kTrailingBits = 0x80;
 
 }  // namespace
 
@@ -43,7 +42,7 @@ int32_t metadata2Obu(std::vector<uint8_t>& unit, MetadataKind kind, std::span<co
     auto out = unit.begin() + 1 + size_bytes;
     *out++ = kMetadataTypeUserData;
     out = std::ranges::copy(GetMetadataIdentifier(kind), out).out;
-    *std::ranges::copy(payload, out).out = kTrailingBits;
+    *std::ranges::copy(payload, out).out = kObuTrailingBits;
     return 0;
 }
 

@@ -11,6 +11,7 @@ namespace torva {
 constexpr uint32_t kObuTypeMetadata = 5;
 constexpr uint32_t kMetadataTypeContent = 6;
 constexpr uint32_t kMetadataTypeUserData = 16;  // identifier and payload
+constexpr uint8_t kObuTrailingBits = 0x80;      // behind a payload of whole bytes
 
 // Writes a metadata OBU of type 16: 0, or -1 without a payload. `unit` is replaced and keeps its memory.
 int32_t metadata2Obu(std::vector<uint8_t>& unit, MetadataKind kind, std::span<const uint8_t> payload);

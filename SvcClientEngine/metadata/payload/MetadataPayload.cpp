@@ -17,8 +17,12 @@ void BeginPayload(std::vector<uint8_t>& payload, MetadataKind kind) {
 
 // From pixels to the space whose centre is the picture's and whose unit is half its width.
 RegionPlace PlaceOf(const CodecRect& rect, float width, float height) {
-    const float center_x = static_cast<float>(uint64_t{rect.left} + rect.width / 2);
-    const float center_y = static_cast<float>(uint64_t{rect.top} + rect.height / 2);
+    // A person may stand across the picture's edge: left and top are then below 0.
+    const auto center = [](uint32_t start, uint32_t length) {
+        return static_cast<float>(static_cast<int32_t>(start + length / 2));
+    };
+    const float center_x = center(rect.left, rect.width);
+    const float center_y = center(rect.top, rect.height);
     return {2.0f * (center_x - width / 2.0f) / width, 2.0f * (center_y - height / 2.0f) / width,
             2.0f * static_cast<float>(rect.width) / width, 2.0f * static_cast<float>(rect.height) / width};
 }

@@ -88,7 +88,7 @@ public:
     Result Encode(const PictureView& picture, const SourceInfo& source, Picture& output);
 
     const StreamSettings& Settings() const { return m_settings; }
-    // Those of the last key picture.
+    // What a key picture needs in front of it.
     UnitGroup ParameterSets() { return {m_parameterSets.data(), m_parameterSetLengths}; }
     uint32_t KeyPictures(KeyReason reason) const { return m_keyPictures[static_cast<size_t>(reason)]; }
     uint32_t Recoveries() const { return m_recoveries; }

@@ -82,7 +82,7 @@ int32_t CSvcEncoder::ApplyOption(int32_t option, const void* value) {
             m_trace.SetCallback(*static_cast<const CodecTraceCallback*>(value));
             return CODEC_OK;
         case ENCODER_OPTION_EXTERNAL_TRACE_SINK:
-            m_trace.SetContext(*static_cast<void* const*>(value));
+            m_trace.SetContext(const_cast<void*>(value));
             return CODEC_OK;
         case ENCODER_OPTION_REGIONS:
             return SetRegions(*static_cast<const CodecROIRecord*>(value));

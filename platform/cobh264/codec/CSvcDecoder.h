@@ -40,6 +40,7 @@ private:
     int32_t Decode(uint8_t* planes[3], CodecPictureInfo& info);
     // The state of the last picture; `broken`: decoding met damage inside it.
     int32_t JudgePicture(bool broken);
+    int32_t Report(int32_t state);
     void OutputPicture(uint8_t* planes[3], CodecPictureInfo& info);
     void ReportContent() const;
     void UpdateStatistics(int64_t microseconds);
@@ -67,5 +68,6 @@ private:
 
     bool m_marked = false;  // the last picture became a long-term reference, as every sound key picture does
     int32_t m_lastSound = -1;
+    int32_t m_lastState = 0;
     CodecDecoderStatistics m_statistics{};
 };

@@ -14,7 +14,7 @@ constexpr int32_t kMinRowsPerThread = 64;
 constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
-constexpr double kLeastFrameRate = 0.1;
+constexpr double kLeastFrameRate = 1;
 
 int64_t GetMicroseconds() {
     using namespace std::chrono;
@@ -37,25 +37,7 @@ RateTarget GetRateTarget(const CodecEncodeParam& param, const CodecLayerParam& l
     return rate;
 }
 
-bool IsValid(const CodecEncodeParam& param) {
-    if (param.spatial_layer_num < 0 || param.spatial_layer_num > kCodecMaxSpatialLayers) return false;
-    if (param.temporal_layer_num < 1 || param.temporal_layer_num > kMaxTemporalLayers) return false;
-    return std::all_of(param.layers, param.layers + param.spatial_layer_num, [](const CodecLayerParam& layer) {
-        return layer.width >= 16 && layer.height >= 16 && layer.width <= 16384 && layer.height <= 16384;
-    });
-}
-
-bool IsValid(const CodecSourcePicture& picture) {
-    const int32_t chroma = (picture.width + 1) / 2;
-    return picture.format == CODEC_FORMAT_I420 && picture.width >= 2 && picture.height >= 2 &&
-           picture.planes[0] && picture.planes[1] && picture.planes[2] && picture.strides[0] >= picture.width &&
-           picture.strides[1] >= chroma && picture.strides[2] >= chroma;
-}
-
-}  // namespace
-
-StreamSettings CSvcEncoder::GetSettings(const CodecEncodeParam& param, int32_t index) const {
-    const CodecLayerParam& layer = param.layers[index];
+StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam& layer) {
     const bool counted = layer.slice_mode == CODEC_SLICE_COUNT;
     const int32_t slices = counted ? std::clamp(layer.slice_count, 1, layer.height / 16) : 1;
     const bool threads = param.iMultipleThreadIdc > 1 && layer.height >= slices * kMinRowsPerThread;
@@ -85,6 +67,23 @@ StreamSettings CSvcEncoder::GetSettings(const CodecEncodeParam& param, int32_t i
     return settings;
 }
 
+bool IsValid(const CodecEncodeParam& param) {
+    if (param.spatial_layer_num < 0 || param.spatial_layer_num > kCodecMaxSpatialLayers) return false;
+    if (param.temporal_layer_num < 1 || param.temporal_layer_num > kMaxTemporalLayers) return false;
+    return std::all_of(param.layers, param.layers + param.spatial_layer_num, [](const CodecLayerParam& layer) {
+        return layer.width >= 16 && layer.height >= 16 && layer.width <= 16384 && layer.height <= 16384;
+    });
+}
+
+bool IsValid(const CodecSourcePicture& picture) {
+    const int32_t chroma = picture.width / 2;
+    return picture.format == CODEC_FORMAT_I420 && picture.width >= 2 && picture.height >= 2 &&
+           picture.planes[0] && picture.planes[1] && picture.planes[2] && picture.strides[0] >= picture.width &&
+           picture.strides[1] >= chroma && picture.strides[2] >= chroma;
+}
+
+}  // namespace
+
 int32_t CSvcEncoder::Open(const CodecEncodeParam* param) {
     return GuardCall("CodecEncoder::Open", [&]() -> int32_t {
         if (!param) return CODEC_E_INVALID;
@@ -99,6 +98,7 @@ int32_t CSvcEncoder::Close() {
     return GuardCall("CodecEncoder::Close", [&]() -> int32_t {
         for (Layer& layer : m_layers) layer.coder.Close();
         m_open = false;
+        m_started = false;
         return CODEC_OK;
     });
 }
@@ -114,9 +114,10 @@ int32_t CSvcEncoder::Configure(const CodecEncodeParam& param) {
         CStreamCoder& coder = m_layers[i].coder;
         if (i >= m_layerCount) {
             coder.Close();
+            m_layers[i].coded = false;
             continue;
         }
-        const StreamSettings settings = GetSettings(param, i);
+        const StreamSettings settings = GetSettings(param, param.layers[i]);
         m_trace.Write(
             CTrace::kInfo, "layer %d: %dx%d, %.1f fps, %d temporal layers, %.0f bit/s, quantiser %d to %d", i,
             settings.format.width, settings.format.height, settings.rate.frame_rate,
@@ -207,8 +208,9 @@ void CSvcEncoder::WriteOutput(CodecFrameBSInfo& output) {
         Layer& layer = m_layers[i];
         if (!layer.coded) continue;
         if (!m_sharedParameterSets) {
-            if (layer.picture.frame_type == CODEC_FRAME_IDR)
+            if (layer.picture.frame_type == CODEC_FRAME_IDR) {
                 AddGroup(output, i, layer.coder.ParameterSets(), false);
+            }
             AddGroup(output, i, {m_sei.data(), m_seiLengths}, false);
         }
         AddGroup(output, i, layer.picture.units, true);

@@ -8,7 +8,7 @@
 // The library's own log lines, for whoever asks for them.
 class CTrace {
 public:
-    enum Level : uint32_t { kError = 1, kWarning = 2, kInfo = 4, kDebug = 8 };
+    enum Level : uint32_t { kError = 1, kInfo = 4 };
 
     void SetMask(int32_t mask) { m_mask = static_cast<uint32_t>(mask); }
     void SetCallback(CodecTraceCallback callback) { m_callback = callback; }

@@ -23,9 +23,8 @@ const char* GetProfileName(int32_t profile) {
     return profile >= 100 ? "high" : profile >= 77 ? "main" : "baseline";
 }
 
-void WriteLog(void* trace, int level, const char* format, va_list values) {
-    const auto bit = static_cast<CTrace::Level>(1u << std::clamp<int>(level, X264_LOG_ERROR, X264_LOG_DEBUG));
-    static_cast<const CTrace*>(trace)->WriteList(bit, format, values);
+void WriteError(void* trace, int, const char* format, va_list values) {
+    static_cast<const CTrace*>(trace)->WriteList(CTrace::kError, format, values);
 }
 
 void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
@@ -68,7 +67,8 @@ bool CStreamCoder::Open() {
     param.rc.i_rc_method = X264_RC_CRF;  // every picture comes with its quantiser
     param.rc.i_aq_mode = X264_AQ_VARIANCE;
     param.rc.f_aq_strength = format.adaptive_quant ? 1.0f : kLeastAdaptiveQuant;
-    param.pf_log = WriteLog;
+    param.i_log_level = X264_LOG_ERROR;
+    param.pf_log = WriteError;
     param.p_log_private = const_cast<CTrace*>(&m_trace);
     SetSlices(param, m_settings.slices);
     if (x264_param_apply_profile(&param, GetProfileName(format.profile)) < 0) return false;

@@ -30,7 +30,6 @@ private:
     };
 
     int32_t Configure(const CodecEncodeParam& param);
-    StreamSettings GetSettings(const CodecEncodeParam& param, int32_t index) const;
 
     bool EncodeLayers(const PictureView& picture, int64_t time_stamp);
     void WriteOutput(CodecFrameBSInfo& output);

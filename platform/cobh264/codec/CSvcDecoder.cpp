@@ -77,12 +77,12 @@ int32_t CSvcDecoder::KeepInput(const uint8_t* data, int32_t length, uint64_t tim
 
 int32_t CSvcDecoder::DecodeFrame2(const uint8_t* data, int32_t length, uint8_t* planes[3],
                                   CodecPictureInfo* info) {
+    if (info) info->status = 0;
     return GuardCall("CodecDecoder::DecodeFrame2", [&]() -> int32_t {
         if (!m_open || m_parseOnly || !planes || !info) return CODEC_STATE_BITSTREAM_ERROR;
-        info->status = 0;
         std::fill_n(planes, 3, nullptr);
         if (data) return KeepInput(data, length, info->input_time_stamp);
-        return m_inputSize > 0 ? Decode(planes, *info) : 0;
+        return m_inputSize > 0 ? Report(Decode(planes, *info)) : 0;
     });
 }
 
@@ -99,12 +99,21 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
     const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
     if (!m_tracker.GetPicture().coded) return 0;
 
-    const bool broken = !accepted || !has_picture || m_frame->decode_error_flags != 0;
+    // Streams with reordered pictures give the first ones later.
+    const bool broken = !accepted || (has_picture && m_frame->decode_error_flags != 0);
     const int32_t state = JudgePicture(broken);
     if (has_picture) {
         ReportContent();
         UpdateStatistics(GetMicroseconds() - start);
         if (state == 0 || m_conceal) OutputPicture(planes, info);
+    }
+    return state;
+}
+
+int32_t CSvcDecoder::Report(int32_t state) {
+    if (std::exchange(m_lastState, state) != state) {
+        m_trace.Write(CTrace::kInfo, "picture %u of period %u: state %d", m_tracker.GetPicture().frame_num,
+                      m_tracker.GetPicture().idr_pic_id, state);
     }
     return state;
 }
@@ -159,11 +168,11 @@ void CSvcDecoder::UpdateStatistics(int64_t microseconds) {
 }
 
 int32_t CSvcDecoder::DecodeParser(const uint8_t* data, int32_t length, CodecParseInfo* info) {
+    if (info) info->nal_count = 0;
     return GuardCall("CodecDecoder::DecodeParser", [&]() -> int32_t {
         if (!m_open || !m_parseOnly || !info) return CODEC_STATE_BITSTREAM_ERROR;
-        info->nal_count = 0;
         if (data) return KeepInput(data, length, info->input_time_stamp);
-        return m_inputSize > 0 ? Parse(*info) : 0;
+        return m_inputSize > 0 ? Report(Parse(*info)) : 0;
     });
 }
 

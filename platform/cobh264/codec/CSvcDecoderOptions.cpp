@@ -28,7 +28,7 @@ int32_t CSvcDecoder::ApplyOption(int32_t option, const void* value) {
             m_trace.SetCallback(*static_cast<const CodecTraceCallback*>(value));
             return CODEC_OK;
         case DECODER_OPTION_EXTERNAL_TRACE_THIS_SINK:
-            m_trace.SetContext(*static_cast<void* const*>(value));
+            m_trace.SetContext(const_cast<void*>(value));
             return CODEC_OK;
         case DECODER_OPTION_SHARP_INFO_CALLBACK:
             m_content = *static_cast<const CodecContentCallback*>(value);
