@@ -323,7 +323,8 @@ TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
             encoder->SetParam(ENCODER_OPTION_REGIONS, &record);
             const Picture source = MakePicture(kWidth, kHeight, time);
             const auto decoded = judge.Decode(encoder.Encode(source, GetTime(time)).GetLayer(0));
-            psnr[has_region] = GetLumaPsnr(*decoded, source, region);
+            psnr[has_region] =
+                GetLumaPsnr(*decoded, source, {region.left, region.top, region.width, region.height});
         }
     }
     EXPECT_GT(psnr[1], psnr[0] + 1);

@@ -1,26 +1,20 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <random>
 #include <span>
 #include <vector>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
-
+#include "H264Judge.h"
 #include "cobh264.h"
 #include "windows.h"
 
-// What the tests of the H.264 codec library share: moving pictures, both sides of the library, and a decoder of
-// someone else's as the judge.
+// What the tests of the H.264 codec library share: both sides of the library.
 namespace cobh264_test {
 
-using Bytes = std::vector<uint8_t>;
+using namespace kivtest;
 
 class Library {
 public:
@@ -35,142 +29,6 @@ public:
 
 private:
     HMODULE m_module;
-};
-
-struct Picture {
-    int width = 0;
-    int height = 0;
-    Bytes data;  // I420 without gaps
-
-    Picture() = default;
-    Picture(int w, int h) : width(w), height(h), data(w * h * 3 / 2) {}
-    uint8_t* Plane(int plane) {
-        return data.data() + (plane > 0) * width * height + (plane > 1) * width * height / 4;
-    }
-    const uint8_t* Plane(int plane) const { return const_cast<Picture*>(this)->Plane(plane); }
-    void CopyFrom(const uint8_t* const planes[3], int luma_stride, int chroma_stride) {
-        for (int plane = 0; plane < 3; ++plane) {
-            const int columns = plane ? width / 2 : width;
-            const int stride = plane ? chroma_stride : luma_stride;
-            for (int y = 0; y < (plane ? height / 2 : height); ++y) {
-                std::copy_n(planes[plane] + y * stride, columns, Plane(plane) + y * columns);
-            }
-        }
-    }
-    bool operator==(const Picture&) const = default;
-};
-
-// Smooth at three scales, and tileable.
-inline Bytes MakeTexture(int size) {
-    std::minstd_rand random(1);
-    Bytes texture(size * size);
-    for (const int step : {64, 16, 4}) {
-        const int cells = size / step;
-        std::vector<int> grid(cells * cells);
-        for (int& value : grid) value = static_cast<int>(random() % (step * 2 + 8));
-        const auto at = [&](int x, int y) { return grid[y % cells * cells + x % cells]; };
-        for (int i = 0; i < size * size; ++i) {
-            const int x = i % size / step, y = i / size / step, right = i % size % step, down = i / size % step;
-            const int top = at(x, y) * (step - right) + at(x + 1, y) * right;
-            const int bottom = at(x, y + 1) * (step - right) + at(x + 1, y + 1) * right;
-            texture[i] += static_cast<uint8_t>((top * (step - down) + bottom * down) / (step * step));
-        }
-    }
-    return texture;
-}
-
-// A textured scene that pans, something that crosses it, and the noise of a camera.
-inline Picture MakePicture(int width, int height, int time) {
-    constexpr int kSize = 512;
-    static const Bytes texture = MakeTexture(kSize);
-    std::minstd_rand random(time + 1);
-    Picture picture(width, height);
-    const int scale = std::max(1280 / width, 1);
-    for (int y = 0; y < height; ++y) {
-        const int row = y * scale;
-        for (int x = 0; x < width; ++x) {
-            const int column = x * scale;
-            const bool front = ((column - time * 6) & 1023) < 200 && row % 720 > 200 && row % 720 < 500;
-            const int u = front ? (column - time * 6) * 2 : column + time * 3 / 2;
-            const int v = front ? row * 2 : row + time / 2;
-            const int value = texture[(v & (kSize - 1)) * kSize + (u & (kSize - 1))] + (random() >> 8 & 3);
-            picture.data[y * width + x] = static_cast<uint8_t>(front ? 235 - value : 16 + value);
-        }
-    }
-    for (const int plane : {1, 2}) {
-        for (int i = 0; i < width * height / 4; ++i) {
-            const int x = i % (width / 2) * scale * 2 + time * 3 / 2;
-            picture.Plane(plane)[i] = static_cast<uint8_t>(128 + x / plane % 64 / 4);
-        }
-    }
-    return picture;
-}
-
-// Half as wide and high, each pixel the mean of four.
-inline Picture Halve(const Picture& picture) {
-    Picture half(picture.width / 2, picture.height / 2);
-    for (int plane = 0; plane < 3; ++plane) {
-        const int columns = plane ? half.width / 2 : half.width;
-        const uint8_t* from = picture.Plane(plane);
-        for (int i = 0; i < columns * (plane ? half.height / 2 : half.height); ++i) {
-            const uint8_t* four = from + i / columns * columns * 4 + i % columns * 2;
-            half.Plane(plane)[i] =
-                static_cast<uint8_t>((four[0] + four[1] + four[columns * 2] + four[columns * 2 + 1] + 2) / 4);
-        }
-    }
-    return half;
-}
-
-inline double GetLumaPsnr(const Picture& a, const Picture& b, CodecRect area) {
-    int64_t error = 0;
-    for (uint32_t y = area.top; y < area.top + area.height; ++y) {
-        for (uint32_t x = area.left; x < area.left + area.width; ++x) {
-            const int difference = a.data[y * a.width + x] - b.data[y * a.width + x];
-            error += difference * difference;
-        }
-    }
-    return 10 * std::log10(255.0 * 255.0 * area.width * area.height /
-                           static_cast<double>(std::max<int64_t>(error, 1)));
-}
-inline double GetLumaPsnr(const Picture& a, const Picture& b) {
-    if (a.width != b.width || a.height != b.height) return 0;
-    return GetLumaPsnr(a, b, {0, 0, static_cast<uint32_t>(a.width), static_cast<uint32_t>(a.height)});
-}
-
-// FFmpeg's decoder as it is.
-class Judge {
-public:
-    Judge() : m_context(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_H264))) {
-        m_context->thread_count = 1;
-        m_context->flags |= AV_CODEC_FLAG_LOW_DELAY;
-        m_context->log_level_offset = 100;
-        avcodec_open2(m_context, nullptr, nullptr);
-    }
-    Judge(const Judge&) = delete;
-    ~Judge() {
-        av_frame_free(&m_frame);
-        avcodec_free_context(&m_context);
-    }
-
-    // The picture that comes out at once, if it is sound.
-    std::optional<Picture> Decode(const Bytes& access_unit) {
-        Bytes padded = access_unit;
-        padded.resize(padded.size() + AV_INPUT_BUFFER_PADDING_SIZE);
-        AVPacket* packet = av_packet_alloc();
-        packet->data = padded.data();
-        packet->size = static_cast<int>(access_unit.size());
-        const bool accepted = avcodec_send_packet(m_context, packet) == 0;
-        av_packet_free(&packet);
-        if (!accepted || avcodec_receive_frame(m_context, m_frame) != 0 || m_frame->decode_error_flags)
-            return {};
-        Picture picture(m_frame->width, m_frame->height);
-        picture.CopyFrom(m_frame->data, m_frame->linesize[0], m_frame->linesize[1]);
-        return picture;
-    }
-
-private:
-    AVCodecContext* m_context;
-    AVFrame* m_frame = av_frame_alloc();
 };
 
 // Parameters as the engine makes them for camera video, the layers halving from the top.
