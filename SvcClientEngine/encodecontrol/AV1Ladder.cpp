@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "AV1Levels.h"
 #include "CameraStreams.h"
 
 namespace torva {

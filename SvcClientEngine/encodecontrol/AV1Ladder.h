@@ -14,9 +14,6 @@ struct AV1Rung {
 };
 extern const AV1Rung kAV1Ladder[10];
 
-constexpr uint32_t kAV1Level40 = 8;  // as seq_level_idx
-constexpr uint32_t kAV1Level50 = 12;
-
 // The rung for a stream's bitrate and for what its subscriptions decode.
 int32_t ChooseAV1Rung(const StreamDemand& demand);
 

@@ -4,6 +4,12 @@
 
 namespace torva {
 
+// Levels as seq_level_idx.
+constexpr uint32_t kAV1Level31 = 5;
+constexpr uint32_t kAV1Level40 = 8;
+constexpr uint32_t kAV1Level50 = 12;
+constexpr uint32_t kAV1Level60 = 16;
+
 // What a level of AV1 allows at most.
 struct AV1Level {
     uint32_t seq_level_idx;

@@ -70,12 +70,12 @@ void ChooseSimulcastPicture(int32_t stream, const StreamDemand& demand, const Co
 KivVideoEncCapability LimitsOfStream(int32_t stream, const Subscriptions& subscriptions) {
     KivVideoEncCapability limits{};
     bool first = true;
-    for (const SubscriptionClass& served : subscriptions.Classes()) {
-        if (served.stream != stream) continue;
+    for (size_t k = 0; k < subscriptions.Streams().size(); ++k) {
+        if (subscriptions.Classes()[k].stream != stream) continue;
         if (std::exchange(first, false)) {
-            limits = subscriptions.LimitsOf(served);
+            limits = subscriptions.Streams()[k];
         } else {
-            MergeLimits(limits, subscriptions.LimitsOf(served));
+            MergeLimits(limits, subscriptions.Streams()[k]);
         }
     }
     return limits;
@@ -86,7 +86,7 @@ KivVideoEncCapability LimitsOfStream(int32_t stream, const Subscriptions& subscr
 void GenerateEncodeParamAV1MainVideo(const ControlInputs& inputs, Subscriptions& subscriptions,
                                      EncodeDecision& decision) {
     const KivVideoEncCapability& subscription = subscriptions.Streams().front();
-    SubscriptionClass& served = subscriptions.Classes().front();
+    SubscriptionClass& served = subscriptions.m_aSubscrClass.front();
     const int32_t requested = served.requested;
     const uint32_t affordable =
         std::min({inputs.m_nUplinkBandwidth, subscription.uMaxBitRate, kBoundaryForSubscrAV1[requested]});
@@ -146,7 +146,7 @@ void GenerateEncodeParamAV1HFPS(const ControlInputs& inputs, const Subscriptions
     param.mode_idx[top] = top;
     param.uTier[top] = limits.tier;
     param.uProfile[top] = limits.profile;
-    param.uLevel[top] = std::min<uint32_t>(limits.level, inputs.m_bEnable1080p ? 8 : 5);
+    param.uLevel[top] = std::min<uint32_t>(limits.level, inputs.m_bEnable1080p ? kAV1Level40 : kAV1Level31);
     param.encode_frame_rate[top] = static_cast<float>(std::min(limits.uMaxFPS, 30u));
     decision.SetSize(top, size.width, size.height);
     xFitToSourceAspect(top, top, inputs, decision);

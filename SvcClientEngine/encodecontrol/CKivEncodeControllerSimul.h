@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "CKivCameraListAnalyzer.h"
 #include "CPnUnknown.h"
 #include "ControlInputs.h"

@@ -50,10 +50,8 @@ KivResult CKivEncodeControllerSimul::GetCaptureCapability(int32_t nCapNum, const
     const int32_t source_type = m_inputs.m_eSourceType;
     if (source_type == KIV_SOURCE_SVS || source_type == KIV_SOURCE_SHARE) return ZEL_E_INVALIDARG;
     if (m_cameraListAnalyzer.IsEmpty()) {
-        KivLog(1, kLogHead,
-               "GetCaptureCapability(), m_pCameraListAnalyzer is NULL which means YOU NEVER SET capture "
-               "capability "
-               "before");
+        KivLog(1, kLogHead, "GetCaptureCapability(), ", "m_pCameraListAnalyzer is NULL which means ",
+               "YOU NEVER SET capture capability before");
         return ZEL_E_FAIL;
     }
     KivLog(2, kLogHead, "GetCaptureCapability()", ", SourceType = ", source_type, ", nCapNum = ", nCapNum);

@@ -11,11 +11,9 @@ namespace torva {
 KivResult CKivEncodeControllerSimul::SetMaxEncoderCapability(const KivVideoEncCapability* capability) {
     if (!capability) return ZEL_E_INVALIDARG;
     CKoMutexGuardT guard(m_lock);
-    const KivVideoEncCapability previous = std::exchange(m_subscriptions.m_sVideoMaxEncCapability, *capability);
+    m_subscriptions.m_sVideoMaxEncCapability = *capability;
     KivSubscribedStreams streams{.uNumStreams = 1, .stStream = {*capability}};
-    const KivResult result = SetSubscribedStreams(&streams);
-    if (result != ZEL_S_OK) m_subscriptions.m_sVideoMaxEncCapability = previous;
-    return result;
+    return SetSubscribedStreams(&streams);
 }
 
 KivResult CKivEncodeControllerSimul::GetMaxEncoderCapability(KivVideoEncCapability* capability) {

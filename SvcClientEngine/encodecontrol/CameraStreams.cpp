@@ -89,11 +89,12 @@ void GenerateCameraStreams(KivCodecType codec, const StreamDemand& most, Picture
         StreamDemand demand = most;
         KivStreamVids vids{};
         bool served = false;
-        for (SubscriptionClass& subscription : subscriptions.Classes()) {
+        for (size_t k = 0; k < subscriptions.Streams().size(); ++k) {
+            SubscriptionClass& subscription = subscriptions.m_aSubscrClass[k];
             if (subscription.actual != c) continue;
             served = true;
             subscription.stream = n;
-            const KivVideoEncCapability& limits = subscriptions.LimitsOf(subscription);
+            const KivVideoEncCapability& limits = subscriptions.Streams()[k];
             demand.bitrate = bitrates.For(subscription, limits.uMaxBitRate);
             LimitTo(limits, demand);
             subscriptions.m_mapVidToClass.AppendTo(vids, subscription.requested);

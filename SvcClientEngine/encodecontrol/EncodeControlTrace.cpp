@@ -26,10 +26,11 @@ void TraceTakenSubscription(int32_t source_type, const KivVideoEncCapability& ta
 }
 
 void TraceValidatedSubscriptions(const Subscriptions& subscriptions) {
-    for (const SubscriptionClass& served : subscriptions.Classes()) {
-        const KivVideoEncCapability& stream = subscriptions.LimitsOf(served);
+    for (size_t i = 0; i < subscriptions.Streams().size(); ++i) {
+        const KivVideoEncCapability& stream = subscriptions.Streams()[i];
+        const SubscriptionClass& served = subscriptions.Classes()[i];
         KivLog(3, kLogHead, "ValidateSubscription()", ", m_nNumberOfSubscr = ", subscriptions.Streams().size(),
-               ", m_nNumberOfAV1Streams = ", subscriptions.m_nNumberOfAV1Streams, ", i = ", served.stream,
+               ", m_nNumberOfAV1Streams = ", subscriptions.m_nNumberOfAV1Streams, ", i = ", i,
                ", subscription = ", served.requested, ", actual subscription = ", served.actual,
                ", uNumVids = ", stream.uNumVids, ", uProfilelevleID = ", stream.uProfileLevelID,
                ", uMaxBitRate = ", stream.uMaxBitRate, ", uMaxDPB in 8/3Mbs = ", stream.uMaxDPB,

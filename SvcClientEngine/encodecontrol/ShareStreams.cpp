@@ -15,8 +15,6 @@ namespace torva {
 
 namespace {
 
-constexpr uint32_t kAV1Level60 = 16;
-
 template <class... Limits>
 uint32_t StrictestOf(uint32_t first, Limits... others) {
     ((first = Stricter<uint32_t>(first, others)), ...);

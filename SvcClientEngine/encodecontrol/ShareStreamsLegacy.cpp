@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "AV1Levels.h"
 #include "ControlInputs.h"
 #include "EncodeControlTrace.h"
 #include "EncodeDecision.h"
@@ -14,7 +15,6 @@ namespace torva {
 
 namespace {
 
-constexpr uint32_t kAV1Level50 = 12;
 constexpr uint32_t kMaxAV1FrameRate = 10;
 constexpr uint32_t kUnlimited = UINT32_MAX;
 
@@ -118,7 +118,7 @@ std::pair<uint32_t, uint32_t> SizeToEncode(const ControlInputs& inputs, const Sh
     if (inputs.share.m_bLegacyLandscape || width > share.m_nSourceWidth || height > share.m_nSourceHeight) {
         return {share.m_nSourceWidth, share.m_nSourceHeight};
     }
-    return {EvenSide(width), EvenSide(height)};
+    return {width, height};
 }
 
 void GenerateEncodeParamAV1ForDS(const ControlInputs& inputs, const KivVideoEncCapability& subscription,

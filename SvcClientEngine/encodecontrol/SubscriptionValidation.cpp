@@ -14,7 +14,6 @@ namespace {
 constexpr uint32_t kDefaultFps = 30;
 constexpr uint32_t kSmallestStreamBitrate = 100000;
 constexpr uint32_t kHighFpsShareMaxBitrate = 4000000;
-constexpr uint32_t kUnknownDownlink = 536870911;
 
 // Pictures are tried from the largest; the first that a subscription admits decides its class and its size.
 struct Fit {
@@ -168,7 +167,7 @@ void ValidateSubscription(const ControlInputs& inputs, Subscriptions& subscripti
     subscriptions.m_mapVidToClass = {};
     subscriptions.m_nMaxSubscribedFS = 0;
     subscriptions.m_nNumberOfAV1Streams = 0;
-    subscriptions.m_nDownlinkBandwidth.fill(kUnknownDownlink);
+    subscriptions.m_nDownlinkBandwidth.fill(Subscriptions::kUnknownDownlink);
     KivSubscribedStreams& result = subscriptions.m_sSubscribedStreams;
     result = {};
 

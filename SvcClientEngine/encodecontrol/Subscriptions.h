@@ -38,6 +38,10 @@ struct SubscriptionClass {
 // What the receivers want. The set as taken stays as it is: each validation starts from it, so that a
 // subscription that was merged or cut under one setting is whole again under the next.
 struct Subscriptions {
+    static constexpr uint32_t kUnknownDownlink = 536870911;
+
+    Subscriptions() { m_nDownlinkBandwidth.fill(kUnknownDownlink); }
+
     bool m_bSubscriptionReady = false;
     KivSubscribedStreams taken{};
     KivVideoEncCapability m_sVideoMaxEncCapability{};
@@ -46,7 +50,7 @@ struct Subscriptions {
     // Results of the validation: one subscription for each class, from the smallest.
     KivSubscribedStreams m_sSubscribedStreams{};
     std::array<SubscriptionClass, kMaxSubscribedStreams> m_aSubscrClass{};
-    std::array<uint32_t, 6> m_nDownlinkBandwidth{};  // for each class
+    std::array<uint32_t, 6> m_nDownlinkBandwidth;  // for each class
     VidClasses m_mapVidToClass;
     uint32_t m_nNumberOfAV1Streams = 0;
     uint32_t m_nMaxSubscribedFS = 0;  // macroblocks
@@ -54,10 +58,6 @@ struct Subscriptions {
     std::span<const KivVideoEncCapability> Streams() const {
         return {m_sSubscribedStreams.stStream, m_sSubscribedStreams.uNumStreams};
     }
-    const KivVideoEncCapability& LimitsOf(const SubscriptionClass& subscription) const {
-        return m_sSubscribedStreams.stStream[&subscription - m_aSubscrClass.data()];
-    }
-    std::span<SubscriptionClass> Classes() { return {m_aSubscrClass.data(), m_sSubscribedStreams.uNumStreams}; }
     std::span<const SubscriptionClass> Classes() const {
         return {m_aSubscrClass.data(), m_sSubscribedStreams.uNumStreams};
     }

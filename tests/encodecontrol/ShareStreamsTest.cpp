@@ -81,6 +81,8 @@ TEST_F(ShareStreamsTest, FrameRateAndBitrateFollowTheSize) {
     uint32_t min = 0, max = 0, subscribed = 0;
     controller->GetMinMaxLevelBitrate(&min, &max, &subscribed);
     EXPECT_EQ(max, 1000000);
+    controller->SetBitrateScaleFactor(0, 0);
+    EXPECT_EQ(Record().max_target_bitrate[0], 630000);
 }
 
 TEST_F(ShareStreamsTest, APoorUplinkCostsSizeAndFrameRateIfTheHostWants) {
