@@ -8,12 +8,7 @@ namespace {
 
 // Consumers on several threads may read one sample: each thread has a converter of its own.
 struct ThreadConverter {
-    bool Start() {
-        void* made = framework;
-        if (!made) converter.Init(&made);
-        framework = static_cast<kivvp::IKivVP*>(made);
-        return framework != nullptr;
-    }
+    bool Start() { return framework || converter.Init(&framework); }
 
     CKivVideoColorspaceConverter converter;
     kivvp::IKivVP* framework = nullptr;  // the converter's

@@ -1,109 +1,176 @@
 #include "KivPictureView.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
+#include "KivMediaUtil.h"
 #include "KivPictureLayout.h"
 
 namespace torva {
 namespace {
 
+// How much of a plane a picture takes; also how far into a plane a pixel lies.
 struct PlaneShape {
-    uint32_t row_bytes;
-    uint32_t rows;
+    uint32_t row_bytes = 0;
+    uint32_t rows = 0;
 };
+using PlaneShapes = std::array<PlaneShape, 3>;
 
-// The planes of a type; a shape without rows ends the list.
-void GetShapes(uint32_t type, uint32_t width, uint32_t height, PlaneShape shapes[4]) {
-    std::fill_n(shapes, 4, PlaneShape{});
-    if (type == zel::ZelI420 || type == zel::ZelYV12) {
-        shapes[0] = {width, height};
-        shapes[1] = shapes[2] = {width / 2, height / 2};
-    } else if (type == zel::ZelNV12 || type == zel::ZelNV21) {
-        shapes[0] = {width, height};
-        shapes[1] = {width / 2 * 2, height / 2};
-    } else if (type == zel::ZelYUY2 || type == zel::ZelUYVY) {
-        shapes[0] = {width * 2, height};
-    } else if (type >= zel::ZelRGB24 && type <= zel::ZelBGR24Flip) {
-        shapes[0] = {width * 3, height};
-    } else if (type >= zel::ZelRGBA32 && type <= zel::ZelABGR32Flip) {
-        shapes[0] = {width * 4, height};
+PlaneShapes GetShapes(uint32_t video_type, uint32_t width, uint32_t height) {
+    const PlaneShape whole{width, height};
+    const PlaneShape half{width / 2, height / 2};
+    const PlaneShape pairs{width / 2 * 2, height / 2};
+    switch (video_type) {
+        case zel::ZelI420:
+        case zel::ZelYV12:
+            return {whole, half, half};
+        case zel::ZelNV12:
+        case zel::ZelNV21:
+            return {whole, pairs};
+        case kKivSeparateChroma:
+            return {whole, pairs, pairs};
+        case zel::ZelYUY2:
+        case zel::ZelUYVY:
+            return {PlaneShape{width * 2, height}};
+        case zel::ZelRGB24:
+        case zel::ZelBGR24:
+        case zel::ZelRGB24Flip:
+        case zel::ZelBGR24Flip:
+            return {PlaneShape{width * 3, height}};
+        case zel::ZelRGBA32:
+        case zel::ZelBGRA32:
+        case zel::ZelARGB32:
+        case zel::ZelABGR32:
+        case zel::ZelRGBA32Flip:
+        case zel::ZelBGRA32Flip:
+        case zel::ZelARGB32Flip:
+        case zel::ZelABGR32Flip:
+            return {PlaneShape{width * 4, height}};
+        case zel::ZelRGBPlanar:
+            return {whole, whole, whole};
+        default:
+            return {};
     }
 }
 
-// Paints a plane outside of columns x to x + width and rows 0 to height.
-void PaintAround(uint8_t* plane, uint32_t stride, PlaneShape whole, uint32_t x, PlaneShape covered,
-                 uint8_t value) {
-    const uint32_t end = std::min(x + covered.row_bytes, whole.row_bytes);
-    for (uint32_t y = 0; y < whole.rows; ++y) {
-        uint8_t* row = plane + size_t{y} * stride;
-        if (y >= covered.rows) {
-            std::memset(row, value, whole.row_bytes);
-            continue;
+bool IsBottomUp(uint32_t video_type) {
+    return video_type == zel::ZelRGB24Flip || video_type == zel::ZelBGR24Flip ||
+           (video_type >= zel::ZelRGBA32Flip && video_type <= zel::ZelABGR32Flip);
+}
+
+// Black is luma 0 with chroma 128; in packed 4:2:2 these take turns.
+void PaintBlack(uint32_t video_type, int plane, uint8_t* row, uint32_t begin, uint32_t end) {
+    if (begin >= end) return;
+    const bool chroma = plane > 0 && video_type != zel::ZelRGBPlanar;
+    std::memset(row + begin, chroma ? 128 : 0, end - begin);
+    if (video_type != zel::ZelYUY2 && video_type != zel::ZelUYVY) return;
+    for (uint32_t i = begin + (video_type == zel::ZelYUY2); i < end; i += 2) row[i] = 128;
+}
+
+// Paints all but a rectangle.
+void PaintAround(const KivPictureView& picture, uint32_t left, uint32_t width, uint32_t height) {
+    if (width == picture.width && height == picture.height) return;
+    const uint32_t top = IsBottomUp(picture.video_type) ? picture.height - height : 0;
+    const PlaneShapes all = GetShapes(picture.video_type, picture.width, picture.height);
+    const PlaneShapes begin = GetShapes(picture.video_type, left, top);
+    const PlaneShapes end = GetShapes(picture.video_type, left + width, top + height);
+    for (int i = 0; i < 3; ++i) {
+        for (uint32_t y = 0; y < all[i].rows; ++y) {
+            uint8_t* row = picture.planes[i] + size_t{y} * picture.strides[i];
+            const bool covered = y >= begin[i].rows && y < end[i].rows;
+            PaintBlack(picture.video_type, i, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
+            if (covered) PaintBlack(picture.video_type, i, row, end[i].row_bytes, all[i].row_bytes);
         }
-        if (x != 0) std::memset(row, value, x);
-        if (end < whole.row_bytes) std::memset(row + end, value, whole.row_bytes - end);
     }
 }
 
 }  // namespace
 
+KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t height,
+                             const uint8_t* const planes[3], const uint32_t strides[3]) {
+    KivPictureView view{video_type, width, height, {}, {}};
+    for (int i = 0; i < 3; ++i) {
+        view.planes[i] = const_cast<uint8_t*>(planes[i]);
+        view.strides[i] = strides[i] || i == 0 ? strides[i] : view.strides[i - 1];
+    }
+    return view;
+}
+
 KivPictureView KivViewSample(IKivVideoSample* sample) {
     KivVideoFormat format{};
     sample->GetVideoFormat(&format);
-    KivPictureView view{format.video_type, format.width, format.height, {}, {}};
-    uint32_t plane_count = 0;
+    uint8_t* planes[3]{};
+    uint32_t strides[3]{};
     uint8_t planar = 0;
     sample->IsPlanar(&planar);
-    sample->GetPlaneCount(&plane_count);
     if (planar) {
+        uint32_t plane_count = 0;
+        sample->GetPlaneCount(&plane_count);
         for (uint32_t i = 0; i < std::min(plane_count, 3u); ++i) {
-            sample->GetPlanePointer(&view.planes[i], i);
-            sample->GetPlaneStride(&view.strides[i], i);
+            sample->GetPlanePointer(&planes[i], i);
+            sample->GetPlaneStride(&strides[i], i);
         }
     } else {
-        sample->GetDataPointer(&view.planes[0]);
-        sample->GetPitch(&view.strides[0]);
+        sample->GetDataPointer(&planes[0]);
+        sample->GetPitch(&strides[0]);
     }
-    return view;
+    KivEndSampleAccess(sample);
+    return KivViewPlanes(format.video_type, format.width, format.height, planes, strides);
 }
 
 KivPictureView KivViewPack(const VideoRawDataPack& pack) {
-    KivPictureView view{pack.format.video_type, pack.format.width, pack.format.height, {}, {}};
-    std::copy(std::begin(pack.planes), std::end(pack.planes), view.planes);
-    std::copy(std::begin(pack.strides), std::end(pack.strides), view.strides);
-    return view;
+    return KivViewPlanes(pack.format.video_type, pack.format.width, pack.format.height, pack.planes,
+                         pack.strides);
+}
+
+bool KivHasPlanes(const KivPictureView& picture) {
+    const PlaneShapes shapes = GetShapes(picture.video_type, 2, 2);
+    return std::equal(shapes.begin(), shapes.end(), picture.planes,
+                      [](const PlaneShape& shape, const uint8_t* plane) { return shape.rows == 0 || plane; });
+}
+
+KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
+                             uint32_t height) {
+    KivPictureView part = picture;
+    part.width = width;
+    part.height = height;
+    if (IsBottomUp(picture.video_type)) top = picture.height - top - height;
+    const PlaneShapes start = GetShapes(picture.video_type, left, top);
+    for (int i = 0; i < 3; ++i) {
+        // Callers step upwards through a picture by a negative stride.
+        part.planes[i] += ptrdiff_t{start[i].rows} * static_cast<int32_t>(part.strides[i]) + start[i].row_bytes;
+    }
+    return part;
+}
+
+KivPictureView KivCutToEven(const KivPictureView& picture) {
+    return KivCutPicture(picture, 0, 0, picture.width & ~1u, picture.height & ~1u);
 }
 
 KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t height, uint32_t offset) {
-    uint32_t left = 0;
-    if (KivIs420(destination.video_type)) {
-        left = offset / 2;
-        width &= ~1u;
-        height &= ~1u;
-    }
+    const bool moves = KivIs420(destination.video_type) && destination.video_type != zel::ZelYV12;
+    const uint32_t left = moves ? offset / 2 : 0;
     if (uint64_t{left} + width > destination.width || height > destination.height) return ZEL_E_OUTOFMEMORY;
-    if (KivIs420(destination.video_type)) {
-        PlaneShape whole[4];
-        PlaneShape covered[4];
-        GetShapes(destination.video_type, destination.width, destination.height, whole);
-        GetShapes(destination.video_type, width, height, covered);
-        const bool interleaved =
-            destination.video_type == zel::ZelNV12 || destination.video_type == zel::ZelNV21;
-        const uint32_t lefts[3] = {left, interleaved ? left & ~1u : left / 2, left / 2};
-        for (int i = 0; i < (interleaved ? 2 : 3); ++i) {
-            PaintAround(destination.planes[i], destination.strides[i], whole[i], lefts[i], covered[i],
-                        i == 0 ? 0 : 128);
-            destination.planes[i] += lefts[i];
-        }
-    }
-    destination.width = width;
-    destination.height = height;
+    PaintAround(destination, left, width, height);
+    destination = KivCutPicture(destination, left, 0, width, height);
     return ZEL_S_OK;
+}
+
+KivPictureView KivRepeatPlanes(const KivPictureView& picture) {
+    KivPictureView whole = picture;
+    const PlaneShapes used = GetShapes(picture.video_type, 2, 2);
+    for (int i = 1; i < 3; ++i) {
+        if (used[i].rows != 0) continue;
+        whole.planes[i] = whole.planes[i - 1];
+        whole.strides[i] = whole.strides[i - 1];
+    }
+    return whole;
 }
 
 KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
     const uint64_t size = KivCalcVideoFrameSize(pack->format);
+    if (size == 0) return ZEL_E_NOTIMPL;
     uint8_t* buffer = nullptr;
     uint8_t* data = nullptr;
     uint32_t buffer_size = 0;
@@ -115,19 +182,26 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
 
     const KivPictureView from = KivViewPack(*pack);
     const KivPictureView to = KivViewSample(sample);
-    PlaneShape shapes[4];
-    GetShapes(from.video_type, from.width, from.height, shapes);
-    if (shapes[0].rows == 0) return ZEL_E_NOTIMPL;
-    for (int i = 0; shapes[i].rows != 0 && i < 3; ++i) {
+    const PlaneShapes shapes = GetShapes(from.video_type, from.width, from.height);
+    pack->data_length = 0;
+    for (int i = 0; i < 3; ++i) {
         for (uint32_t y = 0; y < shapes[i].rows; ++y) {
             std::memcpy(to.planes[i] + size_t{y} * to.strides[i], from.planes[i] + size_t{y} * from.strides[i],
                         shapes[i].row_bytes);
         }
+        pack->data_length += shapes[i].row_bytes * shapes[i].rows;
     }
-    pack->data_length = static_cast<uint32_t>(size);
-    uint32_t pitch = 0;
-    sample->GetPitch(&pitch);
-    return sample->SetDataLength(pitch * to.height);
+    KivSetPictureLength(sample);
+    return ZEL_S_OK;
+}
+
+void KivSetPictureLength(IKivVideoSample* sample) {
+    const KivPictureView picture = KivViewSample(sample);
+    const PlaneShapes shapes = GetShapes(picture.video_type, picture.width, picture.height);
+    int last = 0;
+    while (last < 2 && shapes[last + 1].rows != 0) ++last;
+    sample->SetDataLength(static_cast<uint32_t>(picture.planes[last] - picture.planes[0]) +
+                          picture.strides[last] * shapes[last].rows);
 }
 
 void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination) {

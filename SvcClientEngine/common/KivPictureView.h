@@ -5,6 +5,9 @@
 
 namespace torva {
 
+// 4:2:0 with U and V in every second byte of planes 1 and 2. No sample has this type.
+constexpr uint32_t kKivSeparateChroma = 28;
+
 // A picture as planes, whoever holds it. Packed types have one plane.
 struct KivPictureView {
     uint32_t video_type = 0;
@@ -14,22 +17,42 @@ struct KivPictureView {
     uint32_t strides[3]{};
 };
 
+// Strides that are 0 repeat the one before.
+KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t height,
+                             const uint8_t* const planes[3], const uint32_t strides[3]);
 KivPictureView KivViewSample(IKivVideoSample* sample);
 KivPictureView KivViewPack(const VideoRawDataPack& pack);
 
+bool KivHasPlanes(const KivPictureView& picture);
+
+// From I420 to NV21.
 constexpr bool KivIs420(uint32_t video_type) {
     return video_type >= zel::ZelI420 && video_type <= zel::ZelNV21;
 }
 
-// Makes the view the place for a picture of the given size: in a 4:2:0 picture half the offset from the left,
-// with what it leaves uncovered painted black. Odd last columns and rows have no chroma there and are left out.
+// A rectangle of the image, also of one that is stored bottom-up. Chroma begins with an even column and row.
+KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
+                             uint32_t height);
+
+// Without an odd last column and row.
+KivPictureView KivCutToEven(const KivPictureView& picture);
+
+// Makes the view the place for a picture of the given size: in the top left corner, or half the offset further
+// right in I420, NV12 and NV21. What the picture will leave uncovered is painted black.
 // ZEL_E_OUTOFMEMORY: it does not fit.
 KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t height, uint32_t offset);
 
-// Puts a pack's picture into a sample as it is; the pack learns its length. ZEL_E_OUTOFMEMORY: no room.
+// As pixel libraries take pictures: packed types show their plane three times, pairs of U and V theirs twice.
+KivPictureView KivRepeatPlanes(const KivPictureView& picture);
+
+// Puts a pack's picture into a sample as it is. The pack learns how many bytes were copied.
+// ZEL_E_OUTOFMEMORY: no room.
 KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack);
 
-// The rectangles of one sample for another.
+// Up to the end of the last plane.
+void KivSetPictureLength(IKivVideoSample* sample);
+
+// The first list of rectangles and its tag.
 void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination);
 
 }  // namespace torva

@@ -1,79 +1,101 @@
 #include "KivRgbLoops.h"
 
+#include <cstring>
+
 namespace torva {
 namespace {
 
-// Where a packed type has its red, green and blue bytes.
-struct PixelOrder {
-    uint8_t size, red, green, blue;
+// The colours of a row's first pixel, and how far the next pixel lies. In planes that is one byte.
+struct Row {
+    uint8_t* pixel;
+    uint8_t* red;
+    uint8_t* green;
+    uint8_t* blue;
+    uint32_t step;
 };
 
-PixelOrder GetOrder(uint32_t video_type) {
-    switch (video_type) {
+Row GetRow(const KivPictureView& picture, uint32_t y) {
+    const KivPictureView row = KivCutPicture(picture, 0, y, picture.width, 1);
+    uint8_t* const pixel = row.planes[0];
+    switch (picture.video_type) {
         case zel::ZelRGB24:
-            return {3, 0, 1, 2};
+        case zel::ZelRGB24Flip:
+            return {pixel, pixel, pixel + 1, pixel + 2, 3};
         case zel::ZelBGR24:
-            return {3, 2, 1, 0};
+        case zel::ZelBGR24Flip:
+            return {pixel, pixel + 2, pixel + 1, pixel, 3};
         case zel::ZelRGBA32:
-            return {4, 0, 1, 2};
+        case zel::ZelRGBA32Flip:
+            return {pixel, pixel, pixel + 1, pixel + 2, 4};
+        case zel::ZelBGRA32:
+        case zel::ZelBGRA32Flip:
+            return {pixel, pixel + 2, pixel + 1, pixel, 4};
         case zel::ZelARGB32:
-            return {4, 1, 2, 3};
+        case zel::ZelARGB32Flip:
+            return {pixel, pixel + 1, pixel + 2, pixel + 3, 4};
         case zel::ZelABGR32:
-            return {4, 3, 2, 1};
+        case zel::ZelABGR32Flip:
+            return {pixel, pixel + 3, pixel + 2, pixel + 1, 4};
         default:
-            return {4, 2, 1, 0};  // BGRA32, either way up
+            return {pixel, pixel, row.planes[1], row.planes[2], 1};
     }
 }
 
-const uint8_t* Row(const KivPictureView& picture, int plane, uint32_t y) {
-    return picture.planes[plane] + size_t{y} * picture.strides[plane];
+// Rows come by value, so that no store can change them: else compilers make no vectors of the loops.
+
+template <uint32_t kFrom, uint32_t kTo>
+void MoveBytes(Row from, Row to, uint32_t width) {
+    for (size_t x = 0; x < width; ++x) {
+        to.red[x * kTo] = from.red[x * kFrom];
+        to.green[x * kTo] = from.green[x * kFrom];
+        to.blue[x * kTo] = from.blue[x * kFrom];
+    }
 }
 
-uint8_t* WritableRow(const KivPictureView& picture, int plane, uint32_t y) {
-    return picture.planes[plane] + size_t{y} * picture.strides[plane];
+// Where a pixel of 32 bits has its colours.
+struct Shifts {
+    explicit Shifts(const Row& row)
+        : red((row.red - row.pixel) * 8),
+          green((row.green - row.pixel) * 8),
+          blue((row.blue - row.pixel) * 8) {}
+    const uint32_t red, green, blue;
+};
+
+void PackWords(Row planes, Row packed, uint32_t width) {
+    const Shifts shifts(packed);
+    for (size_t x = 0; x < width; ++x) {
+        const uint32_t pixel = uint32_t{planes.red[x]} << shifts.red |
+                               uint32_t{planes.green[x]} << shifts.green |
+                               uint32_t{planes.blue[x]} << shifts.blue;
+        std::memcpy(packed.pixel + x * 4, &pixel, 4);
+    }
+}
+
+void SplitWords(Row packed, Row planes, uint32_t width) {
+    const Shifts shifts(packed);
+    for (size_t x = 0; x < width; ++x) {
+        uint32_t pixel;
+        std::memcpy(&pixel, packed.pixel + x * 4, 4);
+        planes.red[x] = static_cast<uint8_t>(pixel >> shifts.red);
+        planes.green[x] = static_cast<uint8_t>(pixel >> shifts.green);
+        planes.blue[x] = static_cast<uint8_t>(pixel >> shifts.blue);
+    }
+}
+
+auto* FindMove(uint32_t from, uint32_t to) {
+    if (to == 4) return PackWords;
+    if (from == 4) return SplitWords;
+    if (from == 1) return MoveBytes<1, 3>;
+    return to == 1 ? MoveBytes<3, 1> : MoveBytes<3, 3>;
 }
 
 }  // namespace
 
-void KivSwapRedBlue(const KivPictureView& source, const KivPictureView& destination, bool flip) {
+void KivReorderRGB(const KivPictureView& source, const KivPictureView& destination) {
     for (uint32_t y = 0; y < destination.height; ++y) {
-        const uint8_t* from = Row(source, 0, y);
-        uint8_t* to = WritableRow(destination, 0, flip ? destination.height - 1 - y : y);
-        for (uint32_t x = 0; x < destination.width; ++x, from += 3, to += 3) {
-            to[0] = from[2];
-            to[1] = from[1];
-            to[2] = from[0];
-        }
-    }
-}
-
-void KivInterleaveRGB(const KivPictureView& source, const KivPictureView& destination) {
-    for (uint32_t y = 0; y < destination.height; ++y) {
-        const uint8_t* red = Row(source, 0, y);
-        const uint8_t* green = Row(source, 1, y);
-        const uint8_t* blue = Row(source, 2, y);
-        uint8_t* to = WritableRow(destination, 0, y);
-        for (uint32_t x = 0; x < destination.width; ++x, to += 3) {
-            to[0] = red[x];
-            to[1] = green[x];
-            to[2] = blue[x];
-        }
-    }
-}
-
-void KivSplitRGB(const KivPictureView& source, const KivPictureView& destination) {
-    const PixelOrder order = GetOrder(source.video_type);
-    const bool bottom_up = source.video_type == zel::ZelBGRA32Flip;
-    for (uint32_t y = 0; y < destination.height; ++y) {
-        const uint8_t* from = Row(source, 0, bottom_up ? destination.height - 1 - y : y);
-        uint8_t* red = WritableRow(destination, 0, y);
-        uint8_t* green = WritableRow(destination, 1, y);
-        uint8_t* blue = WritableRow(destination, 2, y);
-        for (uint32_t x = 0; x < destination.width; ++x, from += order.size) {
-            red[x] = from[order.red];
-            green[x] = from[order.green];
-            blue[x] = from[order.blue];
-        }
+        const Row from = GetRow(source, y);
+        const Row to = GetRow(destination, y);
+        FindMove(from.step, to.step)(from, to, destination.width);
     }
 }
 

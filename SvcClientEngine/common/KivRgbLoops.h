@@ -4,10 +4,8 @@
 
 namespace torva {
 
-// Conversions among RGB pictures that the pixel framework doesn't have. The destination's size counts.
-
-void KivSwapRedBlue(const KivPictureView& source, const KivPictureView& destination, bool flip);  // 24 bits
-void KivInterleaveRGB(const KivPictureView& source, const KivPictureView& destination);  // planes to RGB24
-void KivSplitRGB(const KivPictureView& source, const KivPictureView& destination);  // 24 or 32 bits to planes
+// Moves the colours of one RGB picture into another of the same size: packed with 24 bits into the same or into
+// planes, with 32 bits into planes, and out of planes into any. A fourth byte becomes 0.
+void KivReorderRGB(const KivPictureView& source, const KivPictureView& destination);
 
 }  // namespace torva

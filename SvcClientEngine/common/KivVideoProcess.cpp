@@ -9,7 +9,7 @@ KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result) {
     const int32_t code = CreateVideoProcess(&created);
     if (result) *result = code;
     KivVideoProcessPtr instance(created);
-    if (!instance || code != VP_RET_SUCCESS) return nullptr;
+    if (!instance) return nullptr;
 
     const int32_t level = GetVideoProcessTraceLevel();
     const VPTraceCallback sink = VideoProcessTraceSink;

@@ -92,6 +92,17 @@ uint32_t KivPixelFormatToVideoTypeEx(uint32_t pixel_format) {
     }
 }
 
+uint32_t KivVideoTypeToOwnFormat(uint32_t video_type) {
+    switch (video_type) {
+        case ZelNV21:
+            return kVpNV21;
+        case 28:
+            return kPixelFormatType28;
+        default:
+            return video_type < kTypes.size() ? kTypes[video_type].own_format : kKivNoPixelFormat;
+    }
+}
+
 int32_t KivSelectBestCapability(int32_t count, const KivCameraCapability* capabilities, uint32_t width,
                                 uint32_t height, uint32_t min_frame_rate) {
     int32_t best = -1;

@@ -12,6 +12,9 @@ uint32_t KivVideoTypeToPixelFormat(uint32_t video_type);      // kKivNoPixelForm
 uint32_t KivPixelFormatToVideoType(uint32_t pixel_format);    // 0: there is none
 uint32_t KivPixelFormatToVideoTypeEx(uint32_t pixel_format);  // knows NV21, 8-bit and type 28 too
 
+// As the pixel framework names pictures of the type, whatever codecs are asked for.
+uint32_t KivVideoTypeToOwnFormat(uint32_t video_type);
+
 // The capability that fits the wanted size best at no less than the frame rate, or -1.
 int32_t KivSelectBestCapability(int32_t count, const KivCameraCapability* capabilities, uint32_t width,
                                 uint32_t height, uint32_t min_frame_rate);

@@ -5,6 +5,7 @@
 #include "IKivDecoder.h"
 #include "IKivEncoder.h"
 #include "IKivEncodeController.h"
+#include "IKivVideoColorspaceConverter.h"
 
 namespace torva {
 class IKivVideoSampleAllocator;
@@ -24,6 +25,8 @@ torva::IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t cod
                                                torva::IKivVideoDecoderSink* sink,
                                                torva::IKivVideoSampleAllocator* allocator);
 void TorvaKivDestroyVideoDecoder(torva::IKivDecoder* decoder);
+
+KivResult TorvaKivCreateColorspaceConverter(torva::IKivVideoColorspaceConverter** out);
 
 }  // extern "C"
 

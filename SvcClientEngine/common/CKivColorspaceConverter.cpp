@@ -1,0 +1,37 @@
+#include <new>
+
+#include "CKivVideoColorspaceConverter.h"
+#include "CPnUnknown.h"
+#include "KivClientExports.h"
+
+namespace torva {
+namespace {
+
+// The engine's converter with a reference count, for hosts.
+class CKivColorspaceConverter : public CPnUnknown<IKivVideoColorspaceConverter> {
+public:
+    CKivColorspaceConverter() { m_converter.Init(nullptr); }
+
+    KivResult ConvertPack(IKivVideoSample* destination, VideoRawDataPack* source, uint32_t offset) override {
+        return m_converter.ConvertPack(destination, source, offset);
+    }
+    KivResult Convert(IKivVideoSample* source, IKivVideoSample* destination, uint32_t offset) override {
+        return m_converter.Convert(source, destination, offset);
+    }
+
+private:
+    CKivVideoColorspaceConverter m_converter;
+};
+
+}  // namespace
+}  // namespace torva
+
+KivResult TorvaKivCreateColorspaceConverter(torva::IKivVideoColorspaceConverter** out) {
+    if (!out) return ZEL_E_INVALIDARG;
+    try {
+        *out = KivPtr(new torva::CKivColorspaceConverter).Detach();
+    } catch (const std::bad_alloc&) {
+        return ZEL_E_FAIL;
+    }
+    return ZEL_S_OK;
+}
