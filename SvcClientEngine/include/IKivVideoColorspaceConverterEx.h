@@ -25,8 +25,8 @@ public:
     // converter's: null after a failure. Callers that don't need it pass null.
     virtual uint32_t Init(kivvp::IKivVP** framework) = 0;
 
-    // Turns the picture by the pack's rotation, into I420 only. A sample of the pack's own type, or of none,
-    // gets a copy and the pack's format, and the pack learns the copy's length.
+    // Turns the picture by the pack's rotation, into I420 only. A sample of the pack's own type, I420 and NV12
+    // aside, or of none gets a copy and the pack's format, and the pack learns the copy's length.
     virtual KivResult ConvertPack(IKivVideoSample* destination, VideoRawDataPack* source, uint32_t offset) = 0;
 
     // The source's first list of rectangles goes with it, whatever the result.

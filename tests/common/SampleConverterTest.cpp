@@ -77,6 +77,25 @@ TYPED_TEST(SampleConverter, RefusesWhatDoesNotFit) {
     EXPECT_TRUE(this->m_samples.IsUntouched(sample));
 }
 
+TYPED_TEST(SampleConverter, SucceedsOnlyWithAPicture) {
+    for (const uint32_t from : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 20, 21}) {
+        const auto source = this->m_samples.Get(from, 21, 13);
+        PictureAccess pixels(source.Get());
+        if (from != zel::ZelGray8) FillWithTestColors(pixels);
+        for (uint32_t to = zel::ZelI420; to <= zel::ZelRGBPlanar; ++to) {
+            if (to == zel::ZelMJPG) continue;
+            const auto sample = this->m_samples.Get(to, 21, 13);
+            if (this->m_converter.Convert(source.Get(), sample.Get(), 0) != ZEL_S_OK) continue;
+            EXPECT_NE(from, zel::ZelGray8) << "to " << to;
+            EXPECT_TRUE(Shows(PictureAccess(sample.Get()),
+                              [](uint32_t x, uint32_t y) {
+                                  return x < 20 && y < 12 ? std::optional(TestColor(x, y)) : std::nullopt;
+                              }))
+                << from << " to " << to;
+        }
+    }
+}
+
 // An upright picture in the middle of a lying one, with half of an odd margin.
 TYPED_TEST(SampleConverter, FitsUprightPictures) {
     const auto color = [](uint32_t x, uint32_t y) { return TestColor(x / 90 * 2, y / 160 * 2); };
