@@ -75,57 +75,56 @@ CJsonValue ReadNumber(const std::string& token) {
 
 CJsonValue CJsonParser::ParseText(std::string_view text) {
     text = Trim(text);
-    if (text.size() < 2) return {};
-    const bool object = text.front() == '{' && text.back() == '}';
-    if (!object && !(text.front() == '[' && text.back() == ']')) return {};
+    if (text.empty() || (text.front() != '{' && text.front() != '[')) return {};
+    if (text.back() != (text.front() == '{' ? '}' : ']')) return {};
     m_open.push_back(text.front());
-    CJsonValue value = object ? ParseObject(text) : ParseArray(text);
+    CJsonValue value = ParseContainer(text);
     if (value.GetKind() != CJsonValue::kNull) Close(text.back());
     return value;
 }
 
-CJsonValue CJsonParser::ParseObject(std::string_view text) {
+CJsonValue CJsonParser::ParseContainer(std::string_view text) {
     if (m_depth == kMostLevels) return {};
     ++m_depth;
-    CJsonValue::Object members;
-    bool good = true;
-    for (std::string_view rest = text.substr(1, text.size() - 2); good && !rest.empty();) {
-        const size_t begin = FindQuote(rest, 0);
-        const size_t end = begin == kNone ? kNone : FindQuote(rest, begin + 1);
-        const size_t colon = end == kNone ? kNone : rest.find(':', end);
-        good = colon != kNone && end > begin + 1;
-        if (!good) break;
-        const std::string_view key = rest.substr(begin + 1, end - begin - 1);
-        rest.remove_prefix(colon + 1);
-        std::optional<CJsonValue> value = ParseValue(rest);
-        good = value.has_value();
-        if (good) members.Member(key) = std::move(*value);
-    }
+    const std::string_view content = text.substr(1, text.size() - 2);
+    CJsonValue value = text.front() == '{' ? ParseObject(content) : ParseArray(content);
     --m_depth;
-    return good ? CJsonValue(std::move(members)) : CJsonValue();
+    return value;
+}
+
+CJsonValue CJsonParser::ParseObject(std::string_view text) {
+    CJsonValue::Object members;
+    while (!text.empty()) {
+        const size_t begin = FindQuote(text, 0);
+        const size_t end = begin == kNone ? kNone : FindQuote(text, begin + 1);
+        const size_t colon = end == kNone ? kNone : text.find(':', end);
+        if (colon == kNone || end == begin + 1) return {};
+        const std::string_view key = text.substr(begin + 1, end - begin - 1);
+        text.remove_prefix(colon + 1);
+        std::optional<CJsonValue> value = ParseValue(text);
+        if (!value) return {};
+        members.Member(key) = std::move(*value);
+    }
+    return members;
 }
 
 CJsonValue CJsonParser::ParseArray(std::string_view text) {
-    if (m_depth == kMostLevels) return {};
-    ++m_depth;
     CJsonValue::Array elements;
-    bool good = true;
-    for (std::string_view rest = text.substr(1, text.size() - 2); good && !rest.empty();) {
+    while (!text.empty()) {
         // Quotes are not heeded: a string with a separator in it spoils the array.
-        const size_t stop = rest.find_first_of("{[,]");
+        const size_t stop = text.find_first_of("{[,]");
         std::optional<CJsonValue> value;
-        if (stop != kNone && (rest[stop] == '{' || rest[stop] == '[')) {
-            value = ParseValue(rest);
+        if (stop != kNone && (text[stop] == '{' || text[stop] == '[')) {
+            value = ParseValue(text);
         } else {
-            std::string_view element = rest.substr(0, stop);
-            rest.remove_prefix(std::min(rest.size(), element.size() + 1));
+            std::string_view element = text.substr(0, stop);
+            text.remove_prefix(std::min(text.size(), element.size() + 1));
             value = ParseValue(element);
         }
-        good = value.has_value();
-        if (good && value->GetKind() != CJsonValue::kNull) elements.push_back(std::move(*value));
+        if (!value) return {};
+        if (value->GetKind() != CJsonValue::kNull) elements.push_back(std::move(*value));
     }
-    --m_depth;
-    return good ? CJsonValue(std::move(elements)) : CJsonValue();
+    return elements;
 }
 
 std::optional<CJsonValue> CJsonParser::ParseValue(std::string_view& text) {
@@ -137,7 +136,7 @@ std::optional<CJsonValue> CJsonParser::ParseValue(std::string_view& text) {
     const std::string_view container = text.substr(0, MeasureContainer(text));
     if (container.empty()) return std::nullopt;
     text.remove_prefix(container.size());
-    return first == '{' ? ParseText(container) : ParseArray(container);
+    return first == '{' ? ParseText(container) : ParseContainer(container);
 }
 
 std::optional<CJsonValue> CJsonParser::ParseString(std::string_view& text) {

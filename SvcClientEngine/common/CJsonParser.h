@@ -13,7 +13,8 @@ public:
     CJsonValue ParseText(std::string_view text);
 
 private:
-    // Texts from bracket to bracket. Malformed ones are null.
+    // A text from bracket to bracket, and what lies between them. Malformed ones are null.
+    CJsonValue ParseContainer(std::string_view text);
     CJsonValue ParseObject(std::string_view text);
     CJsonValue ParseArray(std::string_view text);
     // These take a value off the text. Nothing: a fault that makes the container around it null; one inside a

@@ -26,9 +26,9 @@ void CKivModule::LoadModule() {
     if (!folder.empty()) m_module = zel_load_library_s(path.c_str(), 0, true);
     if (!m_module) {
         const DWORD error = GetLastError();
-        char traced[512];
-        zel_get_filepath_trace(path.c_str(), traced, sizeof(traced));
-        KivLog(0, "CKivModule::LoadModule open ", m_name, " fail, error = ", error, ",strPathName=", traced);
+        char shown[512];
+        zel_get_filepath_trace(path.c_str(), shown, sizeof(shown));
+        KivLog(0, "CKivModule::LoadModule open ", m_name, " fail, error = ", error, ",strPathName=", shown);
     }
     KivLog(2, "CKivModule::LoadModule(strPathName) ", m_name,
            ", m_hModule= ", static_cast<const void*>(m_module));

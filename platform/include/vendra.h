@@ -9,7 +9,12 @@ struct VideoStreamStat;  // the sending side's record of one stream; there are a
 // Gathers what a call's sending side reports. Any thread may call; nothing behind a pointer is kept.
 class VideoStatInfo {
 public:
-    virtual ~VideoStatInfo() = default;
+    virtual void Reserved0() {}
+    virtual void Reserved1() {}
+    virtual void Reserved2() {}
+    virtual void Reserved3() {}
+    virtual void Reserved4() {}
+    virtual void Reserved5() {}
     virtual uint32_t GetCallId() const = 0;
     virtual void SetBitrate(uint32_t last_second, uint32_t average, float encoded_fps) = 0;
     virtual void SetEncodeLimits(uint32_t first, uint32_t second, uint32_t third) = 0;
@@ -17,6 +22,7 @@ public:
     virtual void SetNoiseLevel(uint32_t level) = 0;
     virtual void SetEncodeTime(uint32_t mean, uint32_t last) = 0;
     virtual void SetResolution(uint32_t resolution) = 0;
+    virtual void Reserved13() {}
     virtual void SetFrameRates(const float* rates, uint32_t count) = 0;
     virtual void SetProcessingTimes(uint32_t denoise_ms, uint32_t downsample_ms) = 0;  // all ones: none
     virtual void Reset() = 0;
@@ -36,6 +42,9 @@ public:
     virtual void SetInputFrames(uint32_t frames) = 0;
     virtual void SetRates(float input_fps, float delivered_fps, uint32_t oversize_units, uint32_t codec_type,
                           uint32_t longest_full_ms, uint32_t key_frames, uint32_t av1_speed) = 0;
+
+protected:
+    ~VideoStatInfo() = default;  // releaseVendraEntity ends it
 };
 
 // kind: 1 for video, 2 for shared screens, 17 for anything else. 0 is success.

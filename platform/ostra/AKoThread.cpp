@@ -17,6 +17,7 @@ KivResult AKoThread::Create(const char* name, int32_t priority, int32_t, bool de
     std::promise<KivResult> ready;
     std::future<KivResult> result = ready.get_future();
     try {
+        std::lock_guard lock(m_thread_lock);
         m_thread = std::thread(&AKoThread::Run, this, std::move(ready));
     } catch (const std::system_error&) {
         return ZEL_E_OUTOFMEMORY;
@@ -40,7 +41,10 @@ void AKoThread::Run(std::promise<KivResult> ready) {
     m_id.store(0, std::memory_order_relaxed);  // the system may give the id to another thread
     if (CKoTimerQueueBase* timers = GetTimerQueue()) timers->Stop();
     if (!IsDetached()) return;
-    m_thread.detach();
+    {
+        std::lock_guard lock(m_thread_lock);
+        m_thread.detach();
+    }
     delete this;
 }
 
@@ -73,17 +77,17 @@ CKoThreadManager& CKoThreadManager::Instance() {
 }
 
 void CKoThreadManager::AddThread(uint32_t id, AKoThread* thread) {
-    CKoMutexGuardT guard(m_singleton_lock);
+    CKoMutexGuardT guard(m_reference_lock);
     m_threads[id] = thread;
 }
 
 void CKoThreadManager::RemoveThread(uint32_t id) {
-    CKoMutexGuardT guard(m_singleton_lock);
+    CKoMutexGuardT guard(m_reference_lock);
     m_threads.erase(id);
 }
 
 AKoThread* CKoThreadManager::FindThread(uint32_t id) {
-    CKoMutexGuardT guard(m_singleton_lock);
+    CKoMutexGuardT guard(m_reference_lock);
     const auto thread = m_threads.find(id);
     return thread != m_threads.end() ? thread->second : nullptr;
 }
@@ -104,5 +108,5 @@ IKoEventQueue* KoGetEventQueue(AKoThread* thread) {
 
 void CKoEnsureSingleThread::EnsureSingleThread() const {
     if (m_owner != std::this_thread::get_id())
-        KoReportAssertion("KoMutex", __LINE__, "m_owner == current thread");
+        KoReportAssertion("AKoThread", __LINE__, "m_owner == current thread");
 }

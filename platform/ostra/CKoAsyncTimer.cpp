@@ -22,8 +22,8 @@ KivResult CKoAsyncTimer::Schedule(AKoThread* thread, CKoAsyncTimerSink* sink, co
 
 KivResult CKoAsyncTimer::Cancel() {
     CKoMutexGuardT guard(m_lock);
-    CKoMutexThreadRecursive* threads;
-    CKoThreadManager::Instance().GetSingletonMutex(&threads);
+    CKoMutexThread* threads;
+    CKoThreadManager::Instance().GetReferenceControlMutex(&threads);
     CKoMutexGuardT no_thread_ends(*threads);
     m_sink = nullptr;
     AKoThread* const thread = m_thread;
@@ -45,6 +45,8 @@ KivResult CKoAsyncTimer::Cancel_i(AKoThread* thread) {
 }
 
 void CKoAsyncTimer::OnTimeOut() {
+    const auto self = weak_from_this().lock();  // the sink may drop the last reference
+    if (!self) return;
     CKoMutexGuardT guard(m_lock);
     if (m_sink) m_sink->OnAsyncTimer();
 }

@@ -43,40 +43,43 @@ KivResult KoClockwork::Schedule(CKoTimerQueueBase& queue, IKoTimerHandler* handl
 
 void KoClockwork::Cancel(const IKoTimerHandler* handler, bool wait) {
     std::unique_lock guard(m_lock);
-    const auto timer = std::find_if(m_timers.begin(), m_timers.end(),
-                                    [&](const Timer& timer) { return timer.handler == handler; });
-    if (timer != m_timers.end()) {
-        CKoTimerQueueBase& queue = *timer->queue;
-        m_timers.erase(timer);
-        UpdateNextDue(queue);
-    }
-    if (!wait) return;
     m_changed.wait(guard, [&] {
-        return std::none_of(m_calls.begin(), m_calls.end(), [&](const Call& call) {
-            return call.handler == handler && call.thread != std::this_thread::get_id();
+        // Each time anew: the running call may schedule the timer again.
+        const auto timer = std::find_if(m_timers.begin(), m_timers.end(),
+                                        [&](const Timer& timer) { return timer.handler == handler; });
+        if (timer != m_timers.end()) {
+            CKoTimerQueueBase& queue = *timer->queue;
+            m_timers.erase(timer);
+            UpdateNextDue(queue);
+        }
+        return !wait || std::none_of(m_calls.begin(), m_calls.end(), [&](const Call* call) {
+            return call->handler == handler && call->thread != std::this_thread::get_id();
         });
     });
 }
 
-// Each timer runs at most once in a call, however late it is, so that events get their turn.
+// Runs only as many timers as were due at first, however long they take, so that events get their turn.
 void KoClockwork::RunDue(CKoTimerQueueBase& queue) {
     std::unique_lock guard(m_lock);
-    const uint64_t now = Now();
-    while (queue.m_next_due.load(std::memory_order_relaxed) <= now) {
+    const auto is_due = [&](const Timer& timer) { return timer.queue == &queue && timer.due <= Now(); };
+    for (auto left = std::count_if(m_timers.begin(), m_timers.end(), is_due); left > 0; --left) {
+        const uint64_t now = Now();  // each time anew: the mock time may be switched during a call
+        const uint64_t due = queue.m_next_due.load(std::memory_order_relaxed);
+        if (due > now) return;
         const auto timer = std::find_if(m_timers.begin(), m_timers.end(), [&](const Timer& timer) {
-            return timer.queue == &queue && timer.due == queue.m_next_due.load(std::memory_order_relaxed);
+            return timer.queue == &queue && timer.due == due;
         });
-        IKoTimerHandler* const handler = timer->handler;
+        const Call call{timer->handler, std::this_thread::get_id()};
         timer->due += timer->interval;
         if (timer->due <= now) timer->due = now + timer->interval;
         if (timer->left != 0 && --timer->left == 0) m_timers.erase(timer);
         UpdateNextDue(queue);
 
-        m_calls.push_back({handler, std::this_thread::get_id()});
+        m_calls.push_back(&call);
         guard.unlock();
-        handler->OnTimeOut();
+        call.handler->OnTimeOut();
         guard.lock();
-        std::erase_if(m_calls, [](const Call& call) { return call.thread == std::this_thread::get_id(); });
+        std::erase(m_calls, &call);
         m_changed.notify_all();
     }
 }
@@ -188,7 +191,7 @@ bool KoClockwork::IsSettled() const {
     return std::all_of(m_sleepers.begin(), m_sleepers.end(),
                        [&](const KoSleeper* sleeper) { return sleeper->m_due > now; }) &&
            std::all_of(m_calls.begin(), m_calls.end(),
-                       [&](const Call& call) { return call.thread == self || SleepsBeyond(call.thread); }) &&
+                       [&](const Call* call) { return call->thread == self || SleepsBeyond(call->thread); }) &&
            std::all_of(m_timers.begin(), m_timers.end(), [&](const Timer& timer) {
                const auto thread = timer.queue->m_thread;
                return timer.due > now || thread == self || SleepsBeyond(thread);

@@ -49,6 +49,6 @@ private:
     std::mutex m_lock;  // guards all below, and what queues and sleepers keep here
     std::condition_variable m_changed;
     std::vector<Timer> m_timers;
-    std::vector<Call> m_calls;
+    std::vector<const Call*> m_calls;  // that run now
     std::vector<KoSleeper*> m_sleepers;
 };

@@ -20,8 +20,9 @@ HMODULE zel_load_library_s(const char* path, uint32_t kind, bool) {
     }
     KivWString full = KivStringToWString(path ? path : "");
     if (kind == kSystemFolder) {
-        WCHAR folder[MAX_PATH];
-        full = KivWString(folder, GetSystemDirectoryW(folder, MAX_PATH)) + u'\\' + full;
+        KivWString folder(GetSystemDirectoryW(nullptr, 0), 0);
+        folder.resize(GetSystemDirectoryW(folder.data(), folder.size()));
+        full = folder + u'\\' + full;
     }
     if (full.find_first_of(u"\\/") != 0) {
         SetLastError(ERROR_INVALID_PARAMETER);

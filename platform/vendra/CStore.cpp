@@ -6,37 +6,35 @@
 
 namespace zelStore {
 
-// One running call, from when it is counted to its end. Knows which calls its thread is in.
+// One running call. It is made with the store's lock held and ends without it.
 class CStore::CCall {
 public:
-    CCall(CStore& store, Registration& registration) : m_store(store), m_registration(registration) {
-        t_innermost = this;
+    CCall(CStore& store, std::shared_ptr<const Registration> registration)
+        : owner(registration->owner),
+          key(registration->key),
+          m_store(store),
+          m_registration(std::move(registration)) {
+        m_store.m_calls.push_back(this);
     }
     ~CCall() {
-        t_innermost = m_outer;
+        // First goes what the callback holds: it may not outlive the wait for this call.
+        m_registration.reset();
         std::lock_guard lock(m_store.m_lock);
-        --m_registration.running;
-        --m_store.m_running;
+        std::erase(m_store.m_calls, this);
         m_store.m_changed.notify_all();
     }
 
-    // How many calls into this registration, or into any, the calling thread is in.
-    static uint32_t CountOwn(const Registration* registration = nullptr) {
-        uint32_t own = 0;
-        for (const CCall* call = t_innermost; call; call = call->m_outer) {
-            own += !registration || &call->m_registration == registration;
-        }
-        return own;
-    }
+    const Registration& Into() const { return *m_registration; }
+    bool IsOfThisThread() const { return m_thread == std::this_thread::get_id(); }
+
+    const ZelConfigHelper* const owner;
+    const StoreKey key;
 
 private:
-    static thread_local const CCall* t_innermost;
-
     CStore& m_store;
-    Registration& m_registration;
-    const CCall* m_outer = t_innermost;
+    std::shared_ptr<const Registration> m_registration;
+    const std::thread::id m_thread = std::this_thread::get_id();
 };
-thread_local const CStore::CCall* CStore::CCall::t_innermost = nullptr;
 
 CStore& CStore::GetInstance() {
     static CStore store;
@@ -53,18 +51,14 @@ CStore::~CStore() {
 }
 
 ConfigData CStore::Get(const StoreKey& key, uint32_t call_id) {
-    std::shared_ptr<Registration> bound;
-    {
-        std::lock_guard lock(m_lock);
-        const auto found = std::find_if(
-            m_registrations.rbegin(), m_registrations.rend(),
-            [&](const auto& registration) { return registration->provider && registration->key == key; });
-        if (found == m_registrations.rend()) return Find(key, call_id);
-        bound = *found;
-        Count(*bound);
-    }
-    CCall call(*this, *bound);
-    return bound->provider({key.name, {}});
+    std::unique_lock lock(m_lock);
+    const auto bound = std::find_if(
+        m_registrations.rbegin(), m_registrations.rend(),
+        [&](const auto& registration) { return registration->provider && registration->key == key; });
+    if (bound == m_registrations.rend()) return Find(key, call_id);
+    const CCall call(*this, *bound);
+    lock.unlock();
+    return call.Into().provider({key.name, {}});
 }
 
 void CStore::Set(const StoreKey& key, const ConfigData& value, uint32_t call_id, bool notify, bool keep) {
@@ -82,22 +76,21 @@ void CStore::Set(const StoreKey& key, const ConfigData& value, uint32_t call_id,
     m_changed.notify_all();
 }
 
-void CStore::Add(std::shared_ptr<Registration> registration, bool current) {
-    ConfigData value;
-    {
-        std::lock_guard lock(m_lock);
-        m_registrations.push_back(registration);
-        if (registration->callback && !m_thread.joinable()) m_thread = std::thread(&CStore::Tell, this);
-        if (current) value = Find(registration->key, registration->owner->GetCallId());
-        if (!value.IsValid()) return;
-        Count(*registration);
-    }
-    CCall call(*this, *registration);
-    registration->callback({registration->key.name, std::move(value)});
+void CStore::Add(std::shared_ptr<const Registration> registration, bool current) {
+    Remove(registration->owner, &registration->key);
+    std::unique_lock lock(m_lock);
+    m_registrations.push_back(registration);
+    if (registration->callback && !m_thread.joinable()) m_thread = std::thread(&CStore::Tell, this);
+    if (!current) return;
+    ConfigData value = Find(registration->key, registration->owner->GetCallId());
+    if (!value.IsValid()) return;
+    const CCall call(*this, std::move(registration));
+    lock.unlock();
+    call.Into().callback({call.key.name, std::move(value)});
 }
 
 void CStore::Remove(const ZelConfigHelper* owner, const StoreKey* key) {
-    std::vector<std::shared_ptr<Registration>> ended;
+    std::vector<std::shared_ptr<const Registration>> ended;
     std::deque<Event> dropped;
     std::unique_lock lock(m_lock);
     const auto ends = [&](const auto& registration) {
@@ -108,23 +101,13 @@ void CStore::Remove(const ZelConfigHelper* owner, const StoreKey* key) {
         std::move(kept, from.end(), std::back_inserter(to));
         from.erase(kept, from.end());
     };
-    move_out(m_registrations, ended, ends);
-    move_out(m_events, dropped, [&](const Event& event) { return ends(event.to); });
     m_changed.wait(lock, [&] {
-        return std::all_of(ended.begin(), ended.end(), [](const auto& registration) {
-            return registration->running == CCall::CountOwn(registration.get());
-        });
+        // Each time anew, as a running callback may register again.
+        move_out(m_registrations, ended, ends);
+        move_out(m_events, dropped, [&](const Event& event) { return ends(event.to); });
+        return std::ranges::none_of(m_calls,
+                                    [&](const CCall* call) { return ends(call) && !call->IsOfThisThread(); });
     });
-    std::erase_if(ended, [](const auto& registration) { return registration->running != 0; });
-    lock.unlock();
-    // The thread that told the last event may hold on to the registration a moment longer, but not to what is
-    // its owner's.
-    for (const auto& registration : ended) *registration = {};
-}
-
-void CStore::Count(Registration& registration) {
-    ++registration.running;
-    ++m_running;
 }
 
 void CStore::Clear() {
@@ -134,7 +117,8 @@ void CStore::Clear() {
 
 void CStore::Settle() {
     std::unique_lock lock(m_lock);
-    m_changed.wait(lock, [&] { return m_events.empty() && m_running == CCall::CountOwn(); });
+    m_changed.wait(lock,
+                   [&] { return m_events.empty() && std::ranges::all_of(m_calls, &CCall::IsOfThisThread); });
 }
 
 std::map<uint32_t, ConfigData>& CStore::Values(const StoreKey& key) {
@@ -152,24 +136,27 @@ const ConfigData& CStore::Find(const StoreKey& key, uint32_t call_id) {
 }
 
 void CStore::Tell() {
+    std::unique_lock lock(m_lock);
     while (true) {
-        Event event;
-        {
-            // A subscriber that is still being told its first value gets the next ones later, the others now.
-            std::unique_lock lock(m_lock);
-            auto next = m_events.end();
-            m_changed.wait(lock, [&] {
-                next = std::find_if(m_events.begin(), m_events.end(),
-                                    [](const Event& waiting) { return waiting.to->running == 0; });
-                return m_ending || next != m_events.end();
+        // A subscriber that is still being told its first value gets the next ones later, the others now.
+        auto next = m_events.end();
+        m_changed.wait(lock, [&] {
+            next = std::ranges::find_if(m_events, [&](const Event& event) {
+                return std::ranges::none_of(m_calls, [&](const CCall* call) {
+                    return call->owner == event.to->owner && call->key == event.to->key;
+                });
             });
-            if (m_ending) return;
-            event = std::move(*next);
-            m_events.erase(next);
-            Count(*event.to);
+            return m_ending || next != m_events.end();
+        });
+        if (m_ending) return;
+        Event event = std::move(*next);
+        m_events.erase(next);
+        {
+            const CCall call(*this, std::move(event.to));
+            lock.unlock();
+            call.Into().callback({call.key.name, std::move(event.value)});
         }
-        CCall call(*this, *event.to);
-        event.to->callback({event.to->key.name, std::move(event.value)});
+        lock.lock();
     }
 }
 

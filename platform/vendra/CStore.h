@@ -27,7 +27,6 @@ struct Registration {
     StoreKey key;
     ZelConfigHelper::Callback callback;
     ZelConfigHelper::Provider provider;
-    uint32_t running = 0;  // calls into it; guarded by the store's lock
 };
 
 // The configuration of the process: the values, who wants to hear of them, and the thread that tells.
@@ -39,7 +38,8 @@ public:
     ConfigData Get(const StoreKey& key, uint32_t call_id);
     void Set(const StoreKey& key, const ConfigData& value, uint32_t call_id, bool notify, bool keep);
 
-    void Add(std::shared_ptr<Registration> registration, bool current);
+    // Replaces the one that the owner had for the key.
+    void Add(std::shared_ptr<const Registration> registration, bool current);
     // Ends the owner's registrations, or only those of one key. Waits for their running calls, except for those
     // that this very thread is in.
     void Remove(const ZelConfigHelper* owner, const StoreKey* key = nullptr);
@@ -51,7 +51,7 @@ public:
 
 private:
     struct Event {
-        std::shared_ptr<Registration> to;
+        std::shared_ptr<const Registration> to;
         ConfigData value;
     };
     class CCall;
@@ -60,15 +60,14 @@ private:
     ~CStore();
     std::map<uint32_t, ConfigData>& Values(const StoreKey& key);
     const ConfigData& Find(const StoreKey& key, uint32_t call_id);
-    void Count(Registration& registration);  // a call that begins; CCall counts it off
     void Tell();
 
     std::mutex m_lock;  // guards all below; never held during a call
     std::condition_variable m_changed;
     std::map<StoreKey, std::map<uint32_t, ConfigData>> m_values;  // by key, then call
-    std::vector<std::shared_ptr<Registration>> m_registrations;
+    std::vector<std::shared_ptr<const Registration>> m_registrations;
     std::deque<Event> m_events;
-    uint32_t m_running = 0;  // calls into all registrations
+    std::vector<const CCall*> m_calls;  // that are running, also into registrations that have ended
     bool m_ending = false;
     std::thread m_thread;  // tells the events; started by the first subscription
 };

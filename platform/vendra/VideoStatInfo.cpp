@@ -13,7 +13,7 @@
 namespace {
 
 // Keeps the numbers of the last report of each kind, for those who ask how a call is doing.
-class CVideoStatInfo : public VideoStatInfo {
+class CVideoStatInfo final : public VideoStatInfo {
 public:
     CVideoStatInfo(uint32_t kind, uint32_t call_id) : m_kind(kind), m_call_id(call_id) {}
     bool IsFor(uint32_t kind, uint32_t call_id) const { return kind == m_kind && call_id == m_call_id; }

@@ -79,7 +79,6 @@ int32_t ZelConfigHelper::SubscribeFeatureToggle(ZelFeatureToggleID id, Callback 
 
 int32_t ZelConfigHelper::Subscribe(StoreKey key, Callback callback, AKoThread* thread, bool current) {
     if (!callback || thread) return ZEL_E_INVALIDARG;
-    CStore::GetInstance().Remove(this, &key);
     CStore::GetInstance().Add(
         std::make_shared<Registration>(Registration{this, std::move(key), std::move(callback), {}}), current);
     return ZEL_S_OK;

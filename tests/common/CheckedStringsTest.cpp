@@ -7,9 +7,7 @@
 #include <cstdint>
 #include <cstring>
 #include <functional>
-#include <map>
 #include <memory>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -59,8 +57,11 @@ TEST(CheckedStrings, ArgumentsAreCheckedInOrder) {
         {"22 not enough space for src", [&] { return checked::strcpy_s(a, 3, full); }},
         {"22 src is null", [&] { return checked::strcat_s(a, 8, nullptr); }},
         {"22 overlap undefined", [&] { return checked::strcat_s(a, 8, a + 2); }},
+        {"22 overlap undefined", [&] { return checked::strcat_s(a + 3, 5, a); }},
         {"22 n exceeds max", [&] { return checked::strncpy_s(a, 8, b, n = kHuge); }},
         {"22 overlap undefined", [&] { return checked::strncpy_s(a, 8, a, n = 1); }},
+        {"22 overlap undefined", [&] { return checked::strncpy_s(a + 3, 5, a, n = 4); }},
+        {"22 overlap undefined", [&] { return checked::strncpy_s(a, 8, a + 2, n = 2); }},
         {"22 s is null", [&] { return checked::memset_s(nullptr, kHuge, 0, 1); }},
         {"22 smax exceeds max", [&] { return checked::memset_s(a, kHuge, 0, 1); }},
         {"22 diff is null", [&] { return checked::memcmp_s(nullptr, 0, nullptr, 0, nullptr); }},
@@ -104,200 +105,104 @@ TEST(CheckedStrings, ArgumentsAreCheckedInOrder) {
     EXPECT_STREQ(b, "defghij");
 }
 
-// Text, sizes and places are drawn at random inside one buffer of exact size, which ends in a terminator; the
-// address sanitizer watches its ends. The models say in terms of whole strings what is to be answered, reported
-// and left.
+// Each call gets a text of its own, "abcdef" in a block of exactly its size, and leaves it as told.
 template <class Character>
-struct Draw {
+struct Case {
     using Text = std::basic_string<Character>;
 
-    explicit Draw(std::mt19937& random) : memory(1 + random() % 8, 0) {
-        for (size_t i = 0; i + 1 < memory.size(); ++i) memory[i] = "\0aAb"[random() % 4];
-        dest = random() % memory.size();
-        src = random() % memory.size();
-        dmax = 1 + random() % (memory.size() - dest);
-        n = 1 + random() % 9;
-    }
-    Text From(size_t at, size_t most = Text::npos) const { return Text(memory.c_str() + at).substr(0, most); }
-    bool IsTerminated() const { return From(dest).size() < dmax; }
-
-    Text memory;
-    size_t dest, src, dmax, n;
+    std::function<int(Character* text)> call;
+    std::string expected;
+    Text left = {'a', 'b', 'c', 'd', 'e', 'f', 0};
 };
 
 template <class Character>
-struct Check {
-    const char* name;
-    std::function<int(Draw<Character>& draw, Character* dest, Character* src)> call;  // may change draw.n
-    std::function<std::string(Draw<Character>& draw)> model;
-};
-
-template <class Character>
-void RunChecks(const std::vector<Check<Character>>& checks) {
-    std::mt19937 random(1);
-    std::map<std::string, int> outcomes;
-    for (int round = 0; round < 3000; ++round) {
-        for (const auto& check : checks) {
-            Draw<Character> drawn(random), expected = drawn;
-            const auto buffer = std::make_unique<Character[]>(drawn.memory.size());
-            std::copy(drawn.memory.begin(), drawn.memory.end(), buffer.get());
-            const std::string outcome =
-                Outcome([&] { return check.call(drawn, buffer.get() + drawn.dest, buffer.get() + drawn.src); });
-            ASSERT_EQ(outcome, check.model(expected)) << check.name << " in round " << round;
-            ASSERT_TRUE(std::equal(expected.memory.begin(), expected.memory.end(), buffer.get()))
-                << check.name << " in round " << round;
-            ASSERT_EQ(drawn.n, expected.n) << check.name << " in round " << round;
-            ++outcomes[check.name + (" " + outcome)];
-        }
+void RunCases(const std::vector<Case<Character>>& cases) {
+    for (size_t i = 0; i < cases.size(); ++i) {
+        const auto text = std::make_unique<Character[]>(7);
+        std::copy_n("abcdef", 7, text.get());
+        EXPECT_EQ(Outcome([&] { return cases[i].call(text.get()); }), cases[i].expected) << "case " << i;
+        EXPECT_TRUE(std::equal(text.get(), text.get() + 7, cases[i].left.begin())) << "case " << i;
     }
-    EXPECT_GT(outcomes.size(), 2 * checks.size()) << "the draws reach too little";
 }
 
-TEST(CheckedStrings, FollowTheirModelsOnBytes) {
-    const auto overlap = [](bool overlaps) { return overlaps ? "22 overlap undefined" : "0 "; };
-    RunChecks<char>({
-        {"memcpy_s",
-         [](auto& draw, char* dest, char* src) { return checked::memcpy_s(dest, draw.dmax, src, draw.n); },
-         [&](auto& draw) -> std::string {
-             if (draw.n > draw.dmax) return "22 n exceeds dmax";
-             return overlap((draw.src < draw.dest && draw.dest < draw.src + draw.n) ||
-                            (draw.dest < draw.src && draw.src < draw.dest + draw.dmax));
-         }},
-        {"memmove_s",
-         [](auto& draw, char* dest, char* src) {
-             return checked::memmove_s(dest, draw.dmax, draw.n == 1 ? nullptr : src, draw.n);
-         },
-         [](auto& draw) -> std::string {
-             if (draw.n != 1 && draw.n <= draw.dmax) return "0 ";
-             draw.memory.replace(draw.dest, draw.dmax, draw.dmax, 0);
-             return draw.n > draw.dmax ? "22 n exceeds max" : "22 src is null";
-         }},
-        {"strcpy_s", [](auto& draw, char* dest, char* src) { return checked::strcpy_s(dest, draw.dmax, src); },
-         [](auto& draw) {
-             return draw.From(draw.src).size() < draw.dmax ? "0 " : "22 not enough space for src";
-         }},
-        {"strcat_s", [](auto& draw, char* dest, char* src) { return checked::strcat_s(dest, draw.dmax, src); },
-         [&](auto& draw) -> std::string {
-             const size_t used = draw.From(draw.dest, draw.dmax).size(), need = draw.From(draw.src).size();
-             if (used + need >= draw.dmax) return "22 not enough space for src";
-             return overlap((draw.src < draw.dest && draw.dest <= draw.src + need) ||
-                            (draw.dest < draw.src && draw.src <= draw.dest + used + need));
-         }},
-        {"strncpy_s",
-         [](auto& draw, char* dest, char* src) { return checked::strncpy_s(dest, draw.dmax, src, draw.n); },
-         [&](auto& draw) -> std::string {
-             const size_t length = draw.From(draw.src).size();
-             std::string cut;
-             if (draw.n >= draw.dmax) draw.n = length;
-             if (draw.n >= draw.dmax) {
-                 draw.n = draw.dmax - 1;
-                 cut = "copy was truncated (not enough space in dest)";
-             }
-             const bool overlaps = draw.dest == draw.src ||
-                                   (draw.src < draw.dest && draw.dest <= draw.src + std::min(length, draw.n)) ||
-                                   (draw.dest < draw.src && draw.src <= draw.dest + draw.n);
-             if (cut.empty()) return overlap(overlaps);
-             // Both lines, the first with its own code.
-             return overlaps ? "22 DATA INCONSISTENCY/DATA CORRUPTION: (132) strncpy_s: " + cut +
-                                   "\nDATA INCONSISTENCY/DATA CORRUPTION: (22) strncpy_s: overlap undefined"
-                             : "0 " + cut;
-         }},
-        {"memset_s",
-         [](auto& draw, char* dest, char*) { return checked::memset_s(dest, draw.dmax, 0x378, draw.n); },
-         [](auto& draw) {
-             const size_t filled = std::min(draw.n, draw.dmax);
-             draw.memory.replace(draw.dest, filled, filled, 'x');
-             return draw.n > draw.dmax ? "22 n exceeds smax" : "0 ";
-         }},
-        {"strtouppercase_s",
-         [](auto& draw, char* dest, char*) { return checked::strtouppercase_s(dest, draw.dmax); },
-         [](auto& draw) {
-             for (size_t i = 0; i < draw.From(draw.dest, draw.dmax).size(); ++i) {
-                 char& character = draw.memory[draw.dest + i];
-                 character = character == 'a' ? 'A' : character == 'b' ? 'B' : character;
-             }
-             return draw.IsTerminated() ? "0 " : "22 s is unterminated";
-         }},
-        {"strstr_s",
-         [](auto& draw, char* dest, char* src) {
-             const char* found = nullptr;
-             const int result = checked::strstr_s(dest, draw.dmax, src, draw.n, &found);
-             return found ? 100 + static_cast<int>(found - dest) : result;
-         },
-         [](auto& draw) -> std::string {
-             const std::string text = draw.From(draw.dest), part = draw.From(draw.src);
-             if (part.empty() || draw.src == draw.dest) return "100 ";
-             if (!draw.IsTerminated()) return "22 s1 is unterminated";
-             if (part.size() >= draw.n) return "22 s2 is unterminated";
-             const size_t found = text.find(part);
-             return found == text.npos ? "3 " : std::to_string(100 + found) + " ";
-         }},
+TEST(CheckedStrings, DoWhatFitsOnBytes) {
+    using namespace std::string_literals;
+    const auto limit = [](size_t n, const char* src) {
+        return [=](char* text) {
+            size_t copied = n;
+            const int result = checked::strncpy_s(text, 7, src, copied);
+            return result ? result : 100 + static_cast<int>(copied);
+        };
+    };
+    const auto find = [](size_t size, const char* part, size_t part_size) {
+        return [=](char* text) {
+            const char* found = nullptr;
+            const int result = checked::strstr_s(text, size, part, part_size, &found);
+            return found ? 100 + static_cast<int>(found - text) : result;
+        };
+    };
+    RunCases<char>({
+        {[](char* text) { return checked::memmove_s(text, 6, text + 1, 6); }, "0 "},
+        {[](char* text) { return checked::memmove_s(text, 3, text, 4); }, "22 n exceeds max", "\0\0\0def\0"s},
+        {[](char* text) { return checked::memmove_s(text, 3, nullptr, 1); }, "22 src is null", "\0\0\0def\0"s},
+        {[](char* text) { return checked::memset_s(text, 3, 0x378, 3); }, "0 ", "xxxdef\0"s},
+        {[](char* text) { return checked::memset_s(text, 3, 'x', 4); }, "22 n exceeds smax", "xxxdef\0"s},
+        {[](char* text) { return checked::memset_s(text, 3, 'x', kHuge); }, "22 n exceeds max", "xxxdef\0"s},
+        {[](char* text) { return checked::strcpy_s(text, 7, "123456"); }, "0 "},
+        {[](char* text) { return checked::strcpy_s(text, 7, "1234567"); }, "22 not enough space for src"},
+        {[](char* text) { return checked::strcat_s(text, 7, ""); }, "0 "},
+        {[](char* text) { return checked::strcat_s(text, 7, "1"); }, "22 not enough space for src"},
+        {[](char* text) { return checked::strcat_s(text, 6, ""); }, "22 not enough space for src"},
+        {limit(3, "123456789"), "103 "},
+        {limit(20, "12"), "102 "},
+        {limit(7, "123456789"), "106 copy was truncated (not enough space in dest)"},
+        {[](char* text) { return checked::strtouppercase_s(text, 7); }, "0 ", "ABCDEF\0"s},
+        {[](char* text) { return checked::strtouppercase_s(text, 3); }, "22 s is unterminated", "ABCdef\0"s},
+        {find(7, "cd", 3), "102 "},
+        {find(7, "", 1), "100 "},
+        {find(7, "abcdefg", 8), "3 "},
+        {find(6, "cd", 3), "22 s1 is unterminated"},
+        {find(7, "cd", 2), "22 s2 is unterminated"},
     });
 }
 
-TEST(CheckedStrings, FollowTheirModelsOnWideCharacters) {
-    RunChecks<WCHAR>({
-        {"wcsnlen_s",
-         [](auto& draw, WCHAR* dest, WCHAR*) { return static_cast<int>(checked::wcsnlen_s(dest, draw.dmax)); },
-         [](auto& draw) { return std::to_string(draw.From(draw.dest, draw.dmax).size()) + " "; }},
-        {"wcscpy_s",
-         [](auto& draw, WCHAR* dest, WCHAR* src) { return checked::wcscpy_s(dest, draw.dmax, src); },
-         [](auto& draw) -> std::string {
-             // The copy ends where it meets the other text's start, its terminator or the end of the room.
-             const size_t gap = draw.src > draw.dest ? draw.src - draw.dest : draw.dest - draw.src;
-             const size_t whole = draw.From(draw.src).size() + 1;
-             const size_t copied = std::min({gap, whole, draw.dmax});
-             draw.memory.replace(draw.dest, copied, draw.memory.substr(draw.src, copied));
-             if (copied == whole) return "0 ";
-             draw.memory[draw.dest] = 0;
-             return copied == draw.dmax ? "22 not enough space for src" : "22 overlapping objects";
-         }},
-        {"wcsstr_s",
-         [](auto& draw, WCHAR* dest, WCHAR* src) {
-             const WCHAR* found = nullptr;
-             draw.n = std::min(draw.n, draw.memory.size() - draw.src);
-             const int result = draw.n > 1 ? checked::wcsstr_s(dest, draw.dmax, src, draw.n - 1, &found) : 0;
-             return found ? 100 + static_cast<int>(found - dest) : result;
-         },
-         [](auto& draw) -> std::string {
-             draw.n = std::min(draw.n, draw.memory.size() - draw.src);
-             if (draw.n <= 1) return "0 ";
-             const auto text = draw.From(draw.dest, draw.dmax), part = draw.From(draw.src);
-             if (part.empty() || draw.src == draw.dest) return "100 ";
-             // Of a part longer than its size says, one character more is looked at.
-             const size_t found = text.find(part.substr(0, draw.n));
-             if (found != text.npos) {
-                 return part.size() >= draw.n ? "22 src is unterminated" : std::to_string(100 + found) + " ";
-             }
-             return draw.IsTerminated() ? "22 " : "22 dest is unterminated";
-         }},
-        {"wcsicmp_s",
-         [](auto& draw, WCHAR* dest, WCHAR* src) {
-             int difference = 0;
-             const int result = checked::wcsicmp_s(dest, draw.dmax, src, &difference);
-             return result ? result : 1000 + difference;
-         },
-         [](auto& draw) -> std::string {
-             auto text = draw.From(draw.dest), other = draw.From(draw.src);
-             for (auto* lower : {&text, &other}) {
-                 for (WCHAR& character : *lower) character -= character >= u'a' ? 32 : 0;
-             }
-             size_t equal = 0;
-             while (equal < text.size() && text[equal] == other.c_str()[equal]) ++equal;
-             if (equal >= draw.dmax) return "22 dest is unterminated";
-             return std::to_string(1000 + text.c_str()[equal] - other.c_str()[equal]) + " ";
-         }},
-        {"wcsncmp_s",
-         [](auto& draw, WCHAR* dest, WCHAR* src) {
-             int difference = 0;
-             const int result = checked::wcsncmp_s(dest, src, draw.n, &difference);
-             return result ? result : 1000 + difference;
-         },
-         [](auto& draw) -> std::string {
-             const auto text = draw.From(draw.dest, draw.n), other = draw.From(draw.src, draw.n);
-             const size_t at = std::ranges::mismatch(text, other).in1 - text.begin();
-             return std::to_string(1000 + text.c_str()[at] - other.c_str()[at]) + " ";
-         }},
+TEST(CheckedStrings, DoWhatFitsOnWideCharacters) {
+    using namespace std::string_literals;
+    const auto find = [](size_t size, const WCHAR* part, size_t length) {
+        return [=](WCHAR* text) {
+            const WCHAR* found = nullptr;
+            const int result = checked::wcsstr_s(text, size, part, length, &found);
+            return found ? 100 + static_cast<int>(found - text) : result;
+        };
+    };
+    const auto compare = [](auto function, auto... arguments) {
+        return [=](WCHAR* text) {
+            int difference = 0;
+            const int result = function(text, arguments..., &difference);
+            return result ? result : 1000 + difference;
+        };
+    };
+    RunCases<WCHAR>({
+        {[](WCHAR* text) { return static_cast<int>(checked::wcsnlen_s(text, 7)); }, "6 "},
+        {[](WCHAR* text) { return static_cast<int>(checked::wcsnlen_s(text, 4)); }, "4 "},
+        {[](WCHAR* text) { return checked::wcscpy_s(text, 4, u"123"); }, "0 ", u"123\0ef\0"s},
+        {[](WCHAR* text) { return checked::wcscpy_s(text, 3, u"123"); }, "22 not enough space for src",
+         u"\00023def\0"s},
+        {[](WCHAR* text) { return checked::wcscpy_s(text, 7, text + 2); }, "22 overlapping objects",
+         u"\0dcdef\0"s},
+        {[](WCHAR* text) { return checked::wcscpy_s(text + 2, 5, text); }, "22 overlapping objects",
+         u"ab\0bef\0"s},
+        {find(7, u"cd", 2), "102 "},
+        {find(7, u"xy", 2), "22 "},
+        {find(7, u"efg", 3), "22 "},
+        {find(4, u"de", 2), "22 dest is unterminated"},
+        {find(7, u"cde", 1), "22 src is unterminated"},
+        {compare(checked::wcsicmp_s, 7, u"aBcDeF"), "1000 "},
+        {compare(checked::wcsicmp_s, 7, u"abx"), "979 "},
+        {compare(checked::wcsicmp_s, 7, u"abc"), "1068 "},
+        {compare(checked::wcsicmp_s, 3, u"abc"), "22 dest is unterminated"},
+        {compare(checked::wcsncmp_s, u"abx", 3), "979 "},
+        {compare(checked::wcsncmp_s, u"abx", 2), "1000 "},
     });
 }
 

@@ -163,28 +163,33 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, ConfigStoreEnd, testing::Bool());
 
 TEST_P(ConfigStoreEnd, WaitsForARunningCallback) {
-    auto helper = std::make_unique<ZelConfigHelper>();
-    std::promise<void> entered, leave;
-    bool left = false;
-    helper->SubscribeConfig(
-        "a",
-        [&](const ZelConfigEvent&) {
-            entered.set_value();
-            leave.get_future().wait();
-            left = true;
-        },
-        kGroup, nullptr, false);
-    KivTesting::SetConfig("a", 1, kGroup);
-    KivTesting::SetConfig("a", 2, kGroup);  // dropped
-    entered.get_future().wait();
-    auto ended = std::async(std::launch::async, [&] { End(helper); });
-    EXPECT_EQ(ended.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-    // The store is not held up meanwhile.
-    EXPECT_EQ(KivTesting::GetConfig("a", kGroup).ToUint64(), 2u);
-    leave.set_value();
-    ended.get();
-    EXPECT_TRUE(left);
-    KivTesting::SettleConfig();
+    for (const bool has_unsubscribed : {false, true}) {
+        auto helper = std::make_unique<ZelConfigHelper>();
+        std::promise<void> entered, leave;
+        bool left = false;
+        helper->SubscribeConfig(
+            "a",
+            [&, subscriber = helper.get()](const ZelConfigEvent&) {
+                if (has_unsubscribed) subscriber->UnsubscribeConfig("a", kGroup);
+                entered.set_value();
+                leave.get_future().wait();
+                subscriber->SubscribeConfig("a", Note(), kGroup, nullptr, false);  // too late
+                left = true;
+            },
+            kGroup, nullptr, false);
+        KivTesting::SetConfig("a", 1, kGroup);
+        KivTesting::SetConfig("a", 2, kGroup);  // dropped
+        entered.get_future().wait();
+        auto ended = std::async(std::launch::async, [&] { End(helper); });
+        EXPECT_EQ(ended.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+        // The store is not held up meanwhile.
+        EXPECT_EQ(KivTesting::GetConfig("a", kGroup).ToUint64(), 2u);
+        leave.set_value();
+        ended.get();
+        EXPECT_TRUE(left);
+        KivTesting::SetConfig("a", 3, kGroup);
+        EXPECT_EQ(TakeNotes(), "");
+    }
 }
 
 TEST_P(ConfigStoreEnd, MayComeFromTheCallbackItself) {
@@ -204,8 +209,7 @@ TEST_P(ConfigStoreEnd, MayComeFromTheCallbackItself) {
         KivTesting::SettleConfig();
         EXPECT_EQ(calls, 1);
     }
-    // What the callbacks held has gone with them, if only a moment later.
-    while (held.use_count() > 1) std::this_thread::yield();
+    EXPECT_EQ(held.use_count(), 1) << "what the callbacks held has gone with them";
 }
 
 TEST_F(ConfigStore, SubscribersComeAndGoWhileOthersWrite) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <future>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -16,7 +17,7 @@ public:
     AKoThread(const AKoThread&) = delete;
     AKoThread& operator=(const AKoThread&) = delete;
 
-    // Returns when OnThreadInit is done, with its result. A detached thread destroys the object when it ends.
+    // Returns when OnThreadInit is done, with its result. `detached` threads are not supported.
     virtual KivResult Create(const char* name, int32_t priority, int32_t flag, bool detached);
     virtual KivResult Stop();
     virtual KivResult OnThreadInit() { return ZEL_S_OK; }
@@ -41,6 +42,7 @@ private:
     void Run(std::promise<KivResult> started);
 
     std::string m_name;
+    std::mutex m_thread_lock;  // a thread that ends by itself waits until Create has filled m_thread
     std::thread m_thread;
     std::atomic<uint32_t> m_id{0};
     std::atomic<int32_t> m_priority{0};

@@ -32,8 +32,9 @@ public:
 
     static CKoThreadManager& Instance();
 
-    // No thread begins or ends while this lock is held.
+    // To be held while an object is made that exists once in the process.
     void GetSingletonMutex(CKoMutexThreadRecursive** out) { *out = &m_singleton_lock; }
+    // No thread begins or ends while this lock is held.
     void GetReferenceControlMutex(CKoMutexThread** out) { *out = &m_reference_lock; }
     void GetLinkSummaryInfo(LinkSummaries& out) {
         CKoMutexGuardT guard(m_links_lock);
@@ -53,7 +54,7 @@ private:
 
     CKoMutexThreadRecursive m_singleton_lock;
     CKoMutexThread m_reference_lock;
-    std::map<uint32_t, AKoThread*> m_threads;  // guarded by m_singleton_lock
+    std::map<uint32_t, AKoThread*> m_threads;  // guarded by m_reference_lock
     LinkSummaries m_links;                     // guarded by m_links_lock
     CKoMutexThread m_links_lock;
 };

@@ -47,7 +47,8 @@ struct ZelConfigEvent {
 // Callbacks get every write in order, one at a time, on the store's own thread; the value that a subscription
 // finds comes inside the subscribing call, on its thread. The store holds no lock meanwhile, so a callback may
 // call anything here. Ending a subscription, as the destructor does with all, waits for its running callback,
-// except inside that callback: a caller must hold no lock that the callback takes.
+// except inside that callback: a caller must hold no lock that the callback takes. An object has one
+// subscription or binding for each key: a new one replaces it.
 //
 // A value written with a call id is for that call; subscribers that have no call id hear of it too. A value
 // written without one is for every call that has none of its own.
