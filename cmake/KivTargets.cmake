@@ -75,13 +75,16 @@ function(kiv_test name)
         PROPERTIES TIMEOUT 300 LABELS ${label})
 endfunction()
 
-# One program for each source file of the folder.
+# One program for each source file of the folder. NEEDS as for tests.
 function(kiv_programs)
-    cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
+    cmake_parse_arguments(ARG "" "" "DEPENDS;NEEDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     foreach(source ${sources})
         get_filename_component(name ${source} NAME_WE)
         add_executable(${name} ${source})
         target_link_libraries(${name} PRIVATE kiv_build ${ARG_DEPENDS})
+        if(ARG_NEEDS)
+            add_dependencies(${name} ${ARG_NEEDS})
+        endif()
     endforeach()
 endfunction()

@@ -3,11 +3,17 @@
 #include <utility>
 
 #include "CKivModule.h"
+#include "KivLog.h"
 
 namespace torva {
 
 int32_t InitDecodeModule() {
-    return g_pDecodeModule.Acquire();
+    const int32_t result = g_pDecodeModule.Acquire();
+    if (result == 0) {
+        KivLog(2, "CKivModule  Init decode Module g_pDecodeModule is",
+               static_cast<const void*>(g_pDecodeModule.operator->()));
+    }
+    return result;
 }
 
 int32_t UninitDecodeModule() {
@@ -48,6 +54,7 @@ int32_t CKivCodecDecoderHolder::Destroy() {
         result = m_decoder->Close();
         m_destroy(std::exchange(m_decoder, nullptr));
     }
+    m_destroy = nullptr;
     if (std::exchange(m_uses_module, false)) UninitDecodeModule();
     return result;
 }

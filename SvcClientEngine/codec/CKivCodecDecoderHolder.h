@@ -27,6 +27,7 @@ public:
     KivResult Create();  // ZEL_E_OUTOFMEMORY: the library was not even tried
     int32_t Destroy();   // what the decoder's Close answered
     CodecDecoder* Get() const { return m_decoder; }
+    const void* DestroyEntry() const { return reinterpret_cast<const void*>(m_destroy); }  // for log lines
     CodecDecoder* operator->() const { return m_decoder; }
     explicit operator bool() const { return m_decoder != nullptr; }
 

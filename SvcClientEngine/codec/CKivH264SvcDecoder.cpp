@@ -18,6 +18,7 @@ constexpr int32_t kContentMotion = 2;
 }  // namespace
 
 CKivH264SvcDecoder::~CKivH264SvcDecoder() {
+    KivLog(3, "CKivH264SvcDecoder::~CKivH264SvcDecoder begin");
     CKivH264SvcDecoder::Uninit();
     KivLog(2, "CKivH264SvcDecoder::~CKivH264SvcDecoder end,", m_Speaker);
 }
@@ -68,8 +69,7 @@ KivResult CKivH264SvcDecoder::OpenDecoder() {
     }
     m_pDecoder->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
 
-    void* framework = nullptr;
-    if (m_Converter.Init(&framework) == 0) return ZEL_E_FAIL;
+    if (m_Converter.Init(nullptr) == 0) return ZEL_E_FAIL;
     m_KivSrPictureRecord = {};
     return ZEL_S_OK;
 }
@@ -81,7 +81,8 @@ int32_t CKivH264SvcDecoder::SetContentCallback() {
 
 KivResult CKivH264SvcDecoder::Uninit() {
     Guard guard(m_Lock);
-    KivLog(3, "CKivH264SvcDecoder::Uninit begin,m_pDecoder=", static_cast<const void*>(m_pDecoder.Get()));
+    KivLog(3, "CKivH264SvcDecoder::Uninit begin,m_pDecoder=", static_cast<const void*>(m_pDecoder.Get()),
+           ",spfuncDestroy=", m_pDecoder.DestroyEntry());
     if (!m_pDecoder) {
         KivLog(1, "CKivH264SvcDecoder::Uninit() decode is invalid, m_pDecoder=",
                static_cast<const void*>(m_pDecoder.Get()));
@@ -91,8 +92,8 @@ KivResult CKivH264SvcDecoder::Uninit() {
     if (m_pTimeDump) CKivDataDumpManager::CloseDataDumpFile(&m_pTimeDump);
     m_KivSrPictureRecord = {};
     m_bInitialized = false;
-    KivLog(2, "CKivH264SvcDecoder::Uninit end,m_pDecoder=", static_cast<const void*>(m_pDecoder.Get()), ",",
-           m_Speaker);
+    KivLog(2, "CKivH264SvcDecoder::Uninit end,m_pDecoder=", static_cast<const void*>(m_pDecoder.Get()),
+           ",spfuncDestroy=", m_pDecoder.DestroyEntry(), ",", m_Speaker);
     return static_cast<KivResult>(result);
 }
 

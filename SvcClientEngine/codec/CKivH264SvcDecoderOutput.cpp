@@ -57,7 +57,8 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
         if (format.width != decoded.width || format.height != decoded.height) {
             const VPPictureInfo& larger = m_KivSrPictureRecord;
             std::copy(std::begin(larger.planes), std::end(larger.planes), planes);
-            std::copy(std::begin(larger.strides), std::end(larger.strides), strides);
+            strides[0] = static_cast<uint32_t>(larger.strides[0]);
+            strides[1] = strides[2] = static_cast<uint32_t>(larger.strides[1]);
             format.width = static_cast<uint32_t>(larger.width);
             format.height = static_cast<uint32_t>(larger.height);
         }

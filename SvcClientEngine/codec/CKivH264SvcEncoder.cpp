@@ -9,7 +9,12 @@
 namespace torva {
 
 int32_t InitEncodeModule() {
-    return g_pEncModule.Acquire();
+    const int32_t result = g_pEncModule.Acquire();
+    if (result == 0) {
+        KivLog(2, "CKivModule InitEncodeModule: pEncModule is ",
+               static_cast<const void*>(g_pEncModule.operator->()));
+    }
+    return result;
 }
 
 int32_t UninitEncodeModule() {
@@ -26,9 +31,11 @@ IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* 
 CKivH264SvcEncoder::CKivH264SvcEncoder() = default;
 
 CKivH264SvcEncoder::~CKivH264SvcEncoder() {
+    KivLog(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder begin", KivThis{this});
     CKivH264SvcEncoder::Uninit();
-    if (m_pDataDumpFileRawCapture) CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
+    KivLog(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder end", KivThis{this});
     KivLog(2, "CKivH264SvcEncoder::~CKivH264SvcEncoder,", m_Speaker);
+    if (m_pDataDumpFileRawCapture) CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
 }
 
 KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* sink) {
@@ -41,8 +48,7 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
     KivPtr<IKivVideoSampleAllocator> allocator;
     if (CreateVideoSampleAllocator(64, allocator.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
     auto converter = std::make_unique<CKivVideoColorspaceConverter>();
-    void* framework = nullptr;
-    if (converter->Init(&framework) == 0) return ZEL_E_OUTOFMEMORY;
+    if (converter->Init(nullptr) == 0) return ZEL_E_OUTOFMEMORY;
     if (InitEncodeModule() != 0) {
         KivLog(0, " CKivH264SvcEncoder::Init(),  Init encode module failed, g_pEncModule=NULL,", m_Speaker);
         return ZEL_E_OUTOFMEMORY;
@@ -94,13 +100,10 @@ void CKivH264SvcEncoder::initVP() {
 KivResult CKivH264SvcEncoder::Uninit() {
     Guard guard(m_EncoderLock);
     if (!m_bInitialized) return ZEL_S_OK;
-    KivLog(3, "CKivH264SvcEncoder::UnInit begin, pEncoder=", static_cast<const void*>(m_pEncoder),
+    KivLog(3, "CKivH264SvcEncoder::UnInit begin, pEncoder=", static_cast<const void*>(m_pEncoder.get()),
            ",spfuncDestroy=", reinterpret_cast<const void*>(spfuncDestroy), KivThis{this});
-    if (m_pEncoder) {
-        DestroyCodec();
-    } else {
-        KivLog(1, "CKivH264SvcEncoder::UnInit(), pEncoder is NULL!", KivThis{this});
-    }
+    if (!m_pEncoder) KivLog(1, "CKivH264SvcEncoder::UnInit(), pEncoder is NULL!", KivThis{this});
+    m_pEncoder.reset();
     spfuncCreate = nullptr;
     spfuncDestroy = nullptr;
     UninitEncodeModule();
@@ -118,16 +121,9 @@ KivResult CKivH264SvcEncoder::Uninit() {
     m_Options.downsampling = false;
     if (m_pVideoProcess) m_pVideoProcess->Uninit(VP_METHOD_SCALE);
     m_pVideoProcess.reset();
+    KivLog(3, "CKivH264SvcEncoder::UnInit end", KivThis{this});
     KivLog(2, "CKivH264SvcEncoder::UnInit,", m_Speaker);
     return ZEL_S_OK;
-}
-
-void CKivH264SvcEncoder::DestroyCodec() {
-    if (const int32_t result = m_pEncoder->Close(); result != 0) {
-        KivLog(1, "CKivH264SvcEncoder::UnInit(), encoder uninitialize failed, lret=", result, KivThis{this});
-    }
-    spfuncDestroy(m_pEncoder);
-    m_pEncoder = nullptr;
 }
 
 KivResult CKivH264SvcEncoder::SetEncodeParam(const KivEncodeParam* param) {
@@ -161,7 +157,6 @@ KivResult CKivH264SvcEncoder::GetStatistics(KivEncoderStatistics* statistics) {
 KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
     m_Translator.Translate(m_Input, m_Options, m_VideoStrategies, m_uMaxRoiCount != 0);
     const CodecEncodeParam& codec = m_Translator.CodecParam();
-    m_FrameRateFilter.Reset(codec.frame_rate);
     if (!m_pEncoder) {
         if (const KivResult result = CreateCodec(); result != ZEL_S_OK) return result;
     } else if (m_pEncoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &codec) != 0) {
@@ -171,10 +166,13 @@ KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
                static_cast<const void*>(&codec), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
-    m_pPriorityGenerator->Init(&codec);
     m_bReinitPending = false;
+    m_CodedRecord = m_Translator.Record();
+    m_CodedParam = codec;
+    m_FrameRateFilter.Reset(codec.frame_rate);
+    m_pPriorityGenerator->Init(&codec);
 
-    const KivEncodeParam& record = m_Translator.Record();
+    const KivEncodeParam& record = m_CodedRecord;
     const bool holds_top_stream = record.mode_num == record.stream_count || record.is_top_stream == 1;
     if (holds_top_stream && codec.spatial_layer_num > 0) {
         const CodecLayerParam& top = codec.layers[codec.spatial_layer_num - 1];
@@ -184,31 +182,37 @@ KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
 }
 
 KivResult CKivH264SvcEncoder::CreateCodec() {
-    const CodecEncodeParam& codec = m_Translator.CodecParam();
-    spfuncCreate(&m_pEncoder);
+    CodecEncoder* created = nullptr;
+    spfuncCreate(&created);
     KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam() spfuncCreate(&m_pEncoder , this),m_pEncoder=",
-           static_cast<const void*>(m_pEncoder), ",", KivSourceTag(m_Options.m_SourceInfo.nType), ",",
-           m_Speaker);
-    if (!m_pEncoder) return ZEL_E_FAIL;
+           static_cast<const void*>(created), ",", KivSourceTag(m_Options.m_SourceInfo.nType), ",", m_Speaker);
+    if (!created) return ZEL_E_FAIL;
+    const std::shared_ptr<CodecEncoder> codec(created, [this, destroy = spfuncDestroy](CodecEncoder* encoder) {
+        if (const int32_t result = encoder->Close(); result != 0) {
+            KivLog(1, "CKivH264SvcEncoder::UnInit(), encoder uninitialize failed, lret=", result,
+                   KivThis{this});
+        }
+        destroy(encoder);
+    });
 
-    m_Feedback.Reset();
     const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
     const CodecTraceCallback trace = TraceFromCodec;
-    m_pEncoder->SetParam(ENCODER_OPTION_TRACE_LEVEL, &trace_level);
-    m_pEncoder->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &trace);
-    if (const int32_t result = m_pEncoder->SetParam(ENCODER_OPTION_EXTERNAL_TRACE_SINK, this); result != 0) {
+    codec->SetParam(ENCODER_OPTION_TRACE_LEVEL, &trace_level);
+    codec->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &trace);
+    if (const int32_t result = codec->SetParam(ENCODER_OPTION_EXTERNAL_TRACE_SINK, this); result != 0) {
         KivLog(
             1,
             "CKivH264SvcEncoder::UpdateEncodeParam, SetOption(ENCODER_OPTION_EXTERNAL_TRACE_SINK) failed, ret=",
             result, KivThis{this});
     }
-    if (m_pEncoder->Open(&codec) != 0) {
+    const CodecEncodeParam& param = m_Translator.CodecParam();
+    if (codec->Open(&param) != 0) {
         KivLog(0, "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
-               static_cast<const void*>(&codec), ",", m_Speaker);
-        spfuncDestroy(m_pEncoder);
-        m_pEncoder = nullptr;
+               static_cast<const void*>(&param), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
+    m_Feedback.Reset();
+    m_pEncoder = codec;
     m_FrameRateMonitor.SetFps(m_Input.frame_rate);
     return ZEL_S_OK;
 }

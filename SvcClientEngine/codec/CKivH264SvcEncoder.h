@@ -30,8 +30,9 @@ IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* 
 
 // The software H.264 encoder: up to four spatial layers with temporal layers, for one send channel.
 //
-// The encoder lock is held while a picture is prepared and coded and its output delivered, and by all options;
-// a sink may call back on the same thread. Reports of receivers take only the lock of m_Feedback.
+// The encoder lock is held while a picture is prepared and coded and its output delivered, and by all options.
+// A sink may call back on the same thread, except to code a picture or for Uninit. Reports of receivers take
+// only the lock of m_Feedback.
 class CKivH264SvcEncoder : public CKivVideoEncoder, private IDataDropNotifySink {
 public:
     CKivH264SvcEncoder();
@@ -67,7 +68,6 @@ private:
     // Life cycle.
     bool FindEntryPoints();
     void initVP();
-    void DestroyCodec();
     KivResult UpdateEncodeParam();
     KivResult CreateCodec();
 
@@ -87,11 +87,11 @@ private:
     static uint32_t GetTotalBitstreamLength(const CodecFrameBSInfo& info);
 
     // Output.
-    void OnFrameEncoded(uint32_t time_stamp);
+    void OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp);
     void FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo& layer);
-    void FillStatistics(const CodecLayerBSInfo& layer);
-    void FillLayerStatistics(const CodecLayerBSInfo& layer);
-    void DeliverToAllLayers(uint32_t time_stamp, CodecLayerBSInfo layer, int32_t index);
+    void FillStatistics(CodecEncoder& codec, const CodecLayerBSInfo& layer);
+    void FillLayerStatistics(CodecEncoder& codec, const CodecLayerBSInfo& layer);
+    void DeliverToAllLayers(CodecEncoder& codec, uint32_t time_stamp, CodecLayerBSInfo layer, int32_t index);
     uint32_t SubSeqIdToBrovFrameIDC(int32_t sub_seq_id) const;
     static void TraceFromCodec(void* context, uint32_t level_bit, const char* text);
 
@@ -109,8 +109,11 @@ private:
 
     BrovCreateSVCEncoderProc spfuncCreate = nullptr;
     BrovDestroySVCEncoderProc spfuncDestroy = nullptr;
-    CodecEncoder* m_pEncoder = nullptr;  // open whenever it exists
+    std::shared_ptr<CodecEncoder> m_pEncoder;  // open whenever it exists; the picture in work keeps it
     CKivH264ParamTranslator m_Translator{m_Speaker};
+    // What the codec runs with. The translator is ahead of it until the next picture, or when it refused.
+    KivEncodeParam m_CodedRecord{};
+    CodecEncodeParam m_CodedParam{};
     KivH264Options m_Options;
     bool m_bReinitPending = true;
     bool m_bKeyFramePending = false;  // the next picture passes the frame-rate filter

@@ -61,15 +61,16 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
 
     if (m_bReinitPending) UpdateEncodeParam();
     m_bKeyFramePending = false;
-    if (!m_pEncoder) return ZEL_E_FAIL;
+    const std::shared_ptr<CodecEncoder> codec = m_pEncoder;
+    if (!codec) return ZEL_E_FAIL;
 
     Picture planes;
     GetPlanes(picture.Get(), planes.planes, planes.strides);
     const CodecSourcePicture source = SourcePicture(planes, format);
-    m_Feedback.ApplyTo(*m_pEncoder, m_Speaker);
+    m_Feedback.ApplyTo(*codec, m_Speaker);
     ApplyPendingROI();
     ApplySampleROI(picture.Get(), format.width, format.height);
-    const int32_t result = m_pEncoder->EncodePicture(&source, &m_FrameBSInfo);
+    const int32_t result = codec->EncodePicture(&source, &m_FrameBSInfo);
     picture.Reset();
     if (result != 0) {
         KivLog(0, "CKivH264SvcEncoder::EncodeFrame failed, iret=", result, ",", m_Speaker);
@@ -84,7 +85,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
         return ZEL_S_OK;
     }
     CaptureStatistics(format.timestamp);
-    OnFrameEncoded(format.timestamp);
+    OnFrameEncoded(*codec, format.timestamp);
     LogEncodedBitrate(m_eCodecType, format.timestamp, m_Options.m_SourceInfo.nType);
     return ZEL_S_OK;
 }
@@ -291,7 +292,7 @@ void CKivH264SvcEncoder::ApplySampleROI(IKivVideoSample* sample, uint32_t width,
 }
 
 void CKivH264SvcEncoder::CaptureStatistics(uint32_t time_stamp) {
-    const CodecEncodeParam& codec = m_Translator.CodecParam();
+    const CodecEncodeParam& codec = m_CodedParam;
     const bool capture = m_Options.adaptive_resolution && codec.adaptive_resolution;
     if (!codec.m_bSetAdapFpsToCodec && !capture) return;
     if (m_uStatisticsTime == 0) m_uStatisticsTime = time_stamp;
@@ -385,8 +386,7 @@ KivResult CKivH264SvcEncoder::EncodeKeyFrame(uint32_t, int32_t layer) {
     m_bKeyFramePending = true;
     if (!m_pEncoder) return ZEL_S_OK;  // its first picture is one
     const int32_t result = m_pEncoder->ForceIntraPicture(1, layer);
-    const int32_t stream =
-        layer >= 0 && layer < kMaxEncodeStreams ? m_Translator.Record().stream_index[layer] : -1;
+    const int32_t stream = layer >= 0 && layer < kMaxEncodeStreams ? m_CodedRecord.stream_index[layer] : -1;
     if (result != 0) {
         m_bKeyFramePending = false;
         KivLog(0, "CKivH264SvcEncoder::EncodeKeyFrame returns error! lret=", result, ", iDid=", stream, ",",

@@ -116,7 +116,7 @@ void CKivH264SvcEncoder::SetSourceInfo(const KivSourceInfo& info) {
         m_Translator.LeaveSvcKind();
     }
     if (old_type != info.nType && (m_bSharing || old_type == KIV_SOURCE_SHARE)) {
-        if (m_pEncoder) DestroyCodec();
+        m_pEncoder.reset();
         m_bReinitPending = true;
         KivLogEvery(10, 2, "CKivH264SvcEncoder::SetOption recreate encoder due to source type change. nType=",
                     info.nType, KivThis{this});
@@ -152,7 +152,7 @@ KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value
     const int32_t result = m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
     KivLog(3, "CKivH264SvcEncoder::SetOption x=", value.x, " y=", value.y, " w=", value.width,
            " h=", value.height, " shareW=", value.share_width, " shareH=", value.share_height,
-           " m_pEncoder= ", static_cast<const void*>(m_pEncoder), " res=", result, KivThis{this});
+           " m_pEncoder= ", static_cast<const void*>(m_pEncoder.get()), " res=", result, KivThis{this});
     return result == 0 ? ZEL_S_OK : ZEL_E_FAIL;
 }
 

@@ -19,9 +19,9 @@ bool ServesAllLayers(uint32_t codec_type, uint8_t nal_type) {
 
 }  // namespace
 
-void CKivH264SvcEncoder::OnFrameEncoded(uint32_t time_stamp) {
-    const KivEncodeParam& record = m_Translator.Record();
-    const int32_t layer_num = m_Translator.CodecParam().spatial_layer_num;
+void CKivH264SvcEncoder::OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp) {
+    const KivEncodeParam& record = m_CodedRecord;
+    const int32_t layer_num = m_CodedParam.spatial_layer_num;
     m_Output.stream_count = record.is_split_part ? record.stream_count : layer_num;
     uint32_t group_length = 0;  // up to and with the coded picture of a layer
     uint32_t total_length = 0;
@@ -47,14 +47,14 @@ void CKivH264SvcEncoder::OnFrameEncoded(uint32_t time_stamp) {
                 KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded, NAL need send to all layers, nalType=", nal_type,
                        ", layer_num=", layer_num, ", mode_num=", record.mode_num, KivThis{this});
             }
-            DeliverToAllLayers(time_stamp, layer, i);
+            DeliverToAllLayers(codec, time_stamp, layer, i);
         } else {
             FillOutPut(time_stamp, layer);
             KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=false,codec type = ",
                    m_Options.m_SourceInfo.nType, ", idx = ", i, " nTotalLen = ", m_Output.nTotalLen,
                    KivThis{this});
-            FillStatistics(layer);
-            FillLayerStatistics(layer);
+            FillStatistics(codec, layer);
+            FillLayerStatistics(codec, layer);
             DeliverEncodedFrame(m_Output);
         }
         group_length += m_Output.nTotalLen;
@@ -75,22 +75,23 @@ void CKivH264SvcEncoder::OnFrameEncoded(uint32_t time_stamp) {
            KivThis{this});
 }
 
-void CKivH264SvcEncoder::DeliverToAllLayers(uint32_t time_stamp, CodecLayerBSInfo layer, int32_t index) {
-    for (int32_t k = 0; k < m_Translator.CodecParam().spatial_layer_num; ++k) {
+void CKivH264SvcEncoder::DeliverToAllLayers(CodecEncoder& codec, uint32_t time_stamp, CodecLayerBSInfo layer,
+                                            int32_t index) {
+    for (int32_t k = 0; k < m_CodedParam.spatial_layer_num; ++k) {
         layer.spatial_id = static_cast<uint8_t>(k);
         FillOutPut(time_stamp, layer);
         KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=true, codec type = ",
                m_Options.m_SourceInfo.nType, ", idx = ", index, " nTotalLen = ", m_Output.nTotalLen,
                KivThis{this});
-        FillStatistics(layer);
+        FillStatistics(codec, layer);
         DeliverEncodedFrame(m_Output);
     }
 }
 
 void CKivH264SvcEncoder::FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo& layer) {
-    const KivEncodeParam& record = m_Translator.Record();
-    const CodecLayerParam& size = m_Translator.CodecParam().layers[layer.spatial_id % kCodecMaxSpatialLayers];
+    const KivEncodeParam& record = m_CodedRecord;
     const uint32_t stream = layer.spatial_id % kCodecMaxSpatialLayers;
+    const CodecLayerParam& size = m_CodedParam.layers[stream];
     const uint8_t* header = layer.bs_buf + kStartCodeLength;
     const bool sharing = m_Options.m_SourceInfo.nType == KIV_SOURCE_SHARE;
 
@@ -134,9 +135,9 @@ void CKivH264SvcEncoder::FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo&
     m_Output.resolution_idx = record.resolution_idx[stream];
 }
 
-void CKivH264SvcEncoder::FillStatistics(const CodecLayerBSInfo& layer) {
+void CKivH264SvcEncoder::FillStatistics(CodecEncoder& codec, const CodecLayerBSInfo& layer) {
     CodecEncoderStatistics statistics{};
-    m_pEncoder->GetParam(ENCODER_OPTION_STATISTICS, &statistics);
+    codec.GetParam(ENCODER_OPTION_STATISTICS, &statistics);
     m_Output.average_frame_qp = statistics.average_frame_qp;
     m_Output.codec_word168 = statistics.word116;
     m_Output.codec_word172 = statistics.word120;
@@ -152,10 +153,10 @@ void CKivH264SvcEncoder::FillStatistics(const CodecLayerBSInfo& layer) {
     m_Output.suggested_fps = m_Translator.SuggestedFrameRate(layer.spatial_id);
 }
 
-void CKivH264SvcEncoder::FillLayerStatistics(const CodecLayerBSInfo& layer) {
+void CKivH264SvcEncoder::FillLayerStatistics(CodecEncoder& codec, const CodecLayerBSInfo& layer) {
     CodecLayerStatistics statistics{};
     statistics.spatial_id = layer.spatial_id;
-    m_pEncoder->GetParam(ENCODER_OPTION_LAYER_STATISTICS, &statistics);
+    codec.GetParam(ENCODER_OPTION_LAYER_STATISTICS, &statistics);
     m_Output.layer_word196 = statistics.idr_count;
     m_Output.scene_change_idr_count = statistics.scene_change_idr_count;
     m_Output.param_change_idr_count = statistics.param_change_idr_count;

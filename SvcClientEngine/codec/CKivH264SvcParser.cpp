@@ -9,6 +9,7 @@
 namespace torva {
 
 CKivH264SvcParser::~CKivH264SvcParser() {
+    KivLog(3, "CKivH264SvcParser::~CKivH264SvcParser begin");
     CKivH264SvcParser::Uninit();
     KivLog(2, "CKivH264SvcParser::~CKivH264SvcParser end");
 }
@@ -58,13 +59,15 @@ KivResult CKivH264SvcParser::InitParser(uint32_t video_type, uint32_t codec_type
 
 int32_t CKivH264SvcParser::UninitParser() {
     KivLog(2, "CKivH264SvcParser::UninitParser begin,m_pDecoderParser=",
-           static_cast<const void*>(m_pDecoderParser.Get()));
+           static_cast<const void*>(m_pDecoderParser.Get()),
+           ",spfuncDestroy=", m_pDecoderParser.DestroyEntry());
     if (!m_pDecoderParser) {
         KivLog(1, "CKivH264SvcParser::UninitParser() parser is invalid, m_pDecoderParser=",
                static_cast<const void*>(m_pDecoderParser.Get()));
     }
     const int32_t result = m_pDecoderParser.Destroy();
     if (result != 0) KivLog(1, "CKivH264SvcParser::UninitParser() parser unintialize failed, lret=", result);
+    KivLog(2, "CKivH264SvcParser::UninitParser, release parser");
     return result;
 }
 
@@ -80,11 +83,14 @@ KivResult CKivH264SvcParser::Uninit() {
 KivResult CKivH264SvcParser::Reset(uint32_t video_type, uint32_t codec_type, uint32_t hardware) {
     if (hardware == 1) return ZEL_E_INVALIDARG;
     Guard guard(m_Lock);
-    KivLog(2, "CKivH264SvcParser::Reset UninitParser, ret=", UninitParser());
+    const int32_t closed = UninitParser();
+    KivLog(2, "CKivH264SvcParser::Reset UninitParser, ret=", closed);
     const KivResult created = createParser();
     KivLog(2, "CKivH264SvcParser::Reset createParser, ret=", created);
     const KivResult result = InitParser(video_type, codec_type);
     KivLog(2, "CKivH264SvcParser::Reset InitParser, ret=", result);
+    if (result != ZEL_S_OK) m_pDecoderParser.Destroy();
+    m_bInitialized = result == ZEL_S_OK;
     return result;
 }
 

@@ -38,7 +38,7 @@ public:
     }
 
     KivResult Init(const CodecEncodeParam* param) override {
-        m_MaxDependencyID = static_cast<uint8_t>(param->spatial_layer_num - 1);
+        m_MaxDependencyID = static_cast<uint8_t>(std::max(param->spatial_layer_num, 1) - 1);
         for (int32_t i = 0; i < param->spatial_layer_num; ++i) {
             // A layer at a fraction of the full frame rate lacks the upper temporal layers.
             const float ratio = param->frame_rate / param->layers[i].frame_rate;

@@ -4,14 +4,11 @@
 
 #include "CPnUnknown.h"
 #include "IKivEncoder.h"
+#include "KivEncoderOption.h"
 
 namespace torva {
 
-// Up to nine strategies that a host switched on, each with its value; id 0 marks a free entry.
-struct KivVideoStrategy {
-    uint32_t id;
-    uint32_t value;
-};
+// Up to nine strategies that a host switched on; id 0 marks a free entry.
 using KivVideoStrategies = std::array<KivVideoStrategy, 9>;
 
 // What all encoders share: their sinks, the metadata units that go ahead of each picture, and the bit-rate log.

@@ -118,8 +118,8 @@ void FinishCameraStreams(int32_t count, uint32_t total_bitrate, const ControlInp
     param.mode_num = param.stream_count = count;
     // Encoders rely on the order of sizes, which a class does not always keep to.
     for (int32_t i = count - 1; i > 0; --i) {
-        if (param.encode_height[i - 1] <= param.encode_height[i]) continue;
-        decision.SetSize(i - 1, param.encode_width[i], param.encode_height[i]);
+        decision.SetSize(i - 1, std::min(param.encode_width[i - 1], param.encode_width[i]),
+                         std::min(param.encode_height[i - 1], param.encode_height[i]));
     }
     const float part =
         static_cast<float>(inputs.m_nUplinkBandwidth) / static_cast<float>(std::max(total_bitrate, 1u));

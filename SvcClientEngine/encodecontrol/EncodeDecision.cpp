@@ -16,7 +16,7 @@ void EncodeDecision::SetSize(int32_t stream, uint32_t width, uint32_t height) {
 }
 
 void EncodeDecision::SetBitrate(int32_t stream, uint32_t bitrate) {
-    const auto value = static_cast<int32_t>(bitrate);
+    const auto value = static_cast<int32_t>(std::min(bitrate, kMaxBitrate));
     m_CKivEncodeParam.max_bitrate[stream] = m_CKivEncodeParam.max_target_bitrate[stream] = value;
     m_iAnchorBitrate[stream] = value;
 }

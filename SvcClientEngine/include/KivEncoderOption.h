@@ -28,6 +28,11 @@ enum KivEncoderOption : uint32_t {
     ENCODER_CONFIG_DISABLE_QSTAR = 29,                   // uint8_t
 };
 
+struct KivVideoStrategy {
+    uint32_t id;  // 0 clears all
+    uint32_t value;
+};
+
 // Where the camera picture lies on the shared screen.
 struct KivOverlapPosition {
     uint32_t share_width;

@@ -20,6 +20,8 @@ bool checkIsTimeValid(int64_t wrap, int64_t units_per_second);
 void setThreadAffinity();
 void SleepMs(uint32_t milliseconds);
 
+void zel_set_thread_name(const char* name);  // of the calling thread
+
 // The machine.
 int32_t get_cpu_core(uint32_t* cores, uint32_t* second_count);
 uint32_t get_memory_size();  // megabytes

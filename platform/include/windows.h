@@ -29,12 +29,15 @@ using LPCVOID = const void*;
 using LPDWORD = DWORD*;
 using LSTATUS = LONG;
 using SIZE_T = size_t;
+using UINT_PTR = uintptr_t;
 using HANDLE = void*;
 using FARPROC = void (*)();
 
 struct HINSTANCE__;
 using HINSTANCE = HINSTANCE__*;
 using HMODULE = HINSTANCE;
+struct HWND__;
+using HWND = HWND__*;
 struct HKEY__;
 using HKEY = HKEY__*;
 
@@ -91,6 +94,16 @@ DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds);
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds);
 BOOL CloseHandle(HANDLE object);
 DWORD GetTickCount();  // milliseconds; wraps after 49.7 days
+
+// A thread's handle is signalled when it ends.
+uintptr_t _beginthreadex(void* security, unsigned stack_size, unsigned (*start)(void*), void* argument,
+                         unsigned flags, unsigned* id);
+
+// Timers without a window belong to the thread that sets them.
+constexpr UINT WM_TIMER = 0x0113;
+using TIMERPROC = void (*)(HWND window, UINT message, UINT_PTR id, DWORD tick_count);
+UINT_PTR SetTimer(HWND window, UINT_PTR id, UINT milliseconds, TIMERPROC procedure);
+BOOL KillTimer(HWND window, UINT_PTR id);
 
 // Modules. Paths are local ones written with backslashes; null stands for the program itself.
 constexpr DWORD DLL_PROCESS_DETACH = 0;

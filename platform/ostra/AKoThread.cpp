@@ -30,7 +30,7 @@ KivResult AKoThread::Create(const char* name, int32_t priority, int32_t, bool de
 void AKoThread::Run(std::promise<KivResult> ready) {
     const uint32_t id = CKoThreadManager::GetThreadSelfId();
     m_id.store(id, std::memory_order_relaxed);
-    pthread_setname_np(pthread_self(), m_name.substr(0, 15).c_str());
+    zel_set_thread_name(m_name.c_str());
     CKoThreadManager::Instance().AddThread(id, this);
 
     const KivResult answer = OnThreadInit();
@@ -69,6 +69,11 @@ void AKoThread::Destory() {
 
 bool AKoThread::IsEqualCurrentThread() const {
     return CKoThreadManager::IsEqualCurrentThread(GetThreadId());
+}
+
+void zel_set_thread_name(const char* name) {
+    constexpr size_t kMost = 15;
+    pthread_setname_np(pthread_self(), std::string(name).substr(0, kMost).c_str());
 }
 
 CKoThreadManager& CKoThreadManager::Instance() {

@@ -44,16 +44,17 @@ void End(AKoThread* thread) {
     thread->Destory();
 }
 
+// Ends with the process. The object stays, as others may be about to post to it.
 struct MainThread {
-    std::atomic<AKoThread*> thread;
+    AKoThread* thread = nullptr;
+    std::atomic<bool> ended{false};
 
-    MainThread() {
-        AKoThread* made;
-        CreateUserTaskThread("ostra", &made);
-        thread = made;
-    }
+    MainThread() { CreateUserTaskThread("ostra", &thread); }
     ~MainThread() {
-        if (AKoThread* ending = thread.exchange(nullptr)) End(ending);
+        ended = true;
+        if (!thread) return;
+        thread->Stop();
+        thread->Join();
     }
 };
 
@@ -68,7 +69,7 @@ std::map<std::string, Shared, std::less<>> g_shared;  // guarded by g_shared_loc
 
 AKoThread* GetThread(int32_t kind) {
     static MainThread main;
-    return kind == 0 ? main.thread.load() : nullptr;
+    return kind == 0 && !main.ended ? main.thread : nullptr;
 }
 
 AKoThread* AKoThreadSingletonFactory::GetSingletonThread(const char* name) {

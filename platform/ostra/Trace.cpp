@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <charconv>
@@ -18,8 +19,8 @@ std::mutex g_writer_lock;
 KoTraceWriter g_writer;  // guarded by g_writer_lock
 
 void WriteToStandardError(int32_t level, const char* tag, std::string_view text) {
-    char thread[16] = "";
-    pthread_getname_np(pthread_self(), thread, sizeof(thread));
+    char thread[16] = "main";  // which has the program's name otherwise
+    if (gettid() != getpid()) pthread_getname_np(pthread_self(), thread, sizeof(thread));
     const uint64_t now = timer_fact<tick_policy>::now() / 1000;
     std::fprintf(stderr, "%6llu.%03u %-15s %d %s: %.*s\n", static_cast<unsigned long long>(now / 1000),
                  static_cast<unsigned>(now % 1000), thread, level, tag, static_cast<int>(text.size()),
@@ -68,11 +69,7 @@ bool GetCallerModuleName(char* buffer, uint32_t size) {
 }
 
 CKoTextFormator& CKoTextFormator::operator<<(std::string_view text) {
-    const size_t room = m_size - m_length;
-    if (text.size() > room) {
-        text = text.substr(0, room);
-        m_cut = 1;
-    }
+    text = text.substr(0, m_size - m_length);
     if (!text.empty()) std::memcpy(m_buffer + m_length, text.data(), text.size());
     m_length += static_cast<uint32_t>(text.size());
     return *this;

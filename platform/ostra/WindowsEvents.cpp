@@ -1,17 +1,21 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <system_error>
+#include <thread>
 
+#include "KivFaults.h"
 #include "KoTimedWait.h"
 #include "windows.h"
 
-// The operating system's events and tick count. They lie here because they follow the mockable clock.
+// The operating system's events, threads and tick count: here, because they follow the mockable clock.
 
 namespace {
 
 struct Event {
     bool manual_reset;
     bool signalled;
+    uint32_t users = 1;
 };
 
 // One lock for all events lets a thread wait for several.
@@ -88,9 +92,27 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD
 }
 
 BOOL CloseHandle(HANDLE object) {
-    const Event* event = AsEvent(object);
-    delete event;
-    return event != nullptr;
+    Event* event = AsEvent(object);
+    if (!event) return FALSE;
+    std::lock_guard lock(g_lock);
+    if (--event->users == 0) delete event;
+    return TRUE;
+}
+
+uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argument, unsigned, unsigned*) {
+    if (KivTakeFault("_beginthreadex")) return 0;
+    Event* const ended = new Event{true, false, 2};  // the caller's and the thread's
+    try {
+        std::thread([=] {
+            start(argument);
+            SetEvent(ended);
+            CloseHandle(ended);
+        }).detach();
+    } catch (const std::system_error&) {
+        delete ended;
+        return 0;
+    }
+    return reinterpret_cast<uintptr_t>(ended);
 }
 
 DWORD GetTickCount() {

@@ -2,18 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <functional>
 #include <map>
 #include <utility>
 
 #include "H264Judge.h"
-#include "IKivDecoder.h"
 #include "IKivEncoder.h"
 #include "IKivVideoSample.h"
 #include "IKivVideoSampleAllocator.h"
 #include "KivEncodeParam.h"
+#include "KivEncoderOption.h"
+#include "KivSourceInfo.h"
 #include "KivTesting.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "SilentDecoderSink.h"
 
 // Both sides of a call as tests play them: an owner that records what an encoder gives, and one of a decoder.
 namespace kivtest {
@@ -143,8 +147,8 @@ public:
     uint64_t bytes_told = 0;
 };
 
-// Keeps the pictures that a decoder gives.
-class DecoderOwner final : public IKivVideoDecoderSink {
+// Keeps what a decoder gives and tells; pictures of other types than I420 are only counted.
+class DecoderOwner final : public SilentDecoderSink {
 public:
     struct Shown {
         uint32_t time_stamp;
@@ -155,41 +159,41 @@ public:
     KivResult OnDecoded(IKivVideoSample* sample, uint8_t with_errors) override {
         KivVideoFormat format{};
         sample->GetVideoFormat(&format);
-        pictures.push_back({format.timestamp, ReadSample(sample), with_errors != 0});
+        const bool readable = format.video_type == zel::ZelI420;
+        pictures.push_back({format.timestamp, readable ? ReadSample(sample) : Picture(), with_errors != 0});
+        if (on_picture) on_picture(sample);
         return ZEL_S_OK;
     }
-    KivResult OnDecodedAndRendered(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
     KivResult OnParsedNalUnit(const KivVideoFormat* format, const uint8_t* unit, uint32_t length,
                               uint8_t last) override {
         units.push_back({*format, Bytes(unit, unit + length), last != 0});
         return ZEL_S_OK;
     }
-    KivResult Reserved3() override { return ZEL_S_OK; }
     KivResult OnKeyFrameLost() override {
         ++key_frames_lost;
         return ZEL_S_OK;
     }
-    KivResult LTRrecoveryRequest(const uint8_t*) override { return ZEL_S_OK; }
     KivResult OnLTRMarking(const uint8_t* marking) override {
         marks.emplace_back(marking, marking + 12);
         return ZEL_S_OK;
     }
-    KivResult OnErrorConcealment() override { return ZEL_S_OK; }
-    KivResult OnDataNotSupported() override { return ZEL_S_OK; }
-    KivResult OnCodecXWareTypeChange(uint32_t) override { return ZEL_S_OK; }
-    KivResult OnDecodeContentChange(int32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult OnDecodeContentChange(int32_t content, uint32_t, uint32_t) override {
+        contents += content == 1 ? "sharp " : "motion ";
+        return ZEL_S_OK;
+    }
     KivResult OnDecodedSize(const KivDecodedSize* decoded) override {
         size = *decoded;
         return ZEL_S_OK;
     }
-    KivResult OnDecodeSEIImmersiveSharingVideoPos(const uint32_t*) override { return ZEL_S_OK; }
-    KivResult Reserved13() override { return ZEL_S_OK; }
-    KivResult SetSuperResSideData(uint64_t) override { return ZEL_S_OK; }
-    KivResult ApplySuperResolutionStrategy(const CodecPictureInfo*, uint8_t* const*, uint32_t*, uint32_t*,
-                                           VPPictureInfo*) override {
+    KivResult ApplySuperResolutionStrategy(const CodecPictureInfo*, uint8_t* const*, uint32_t* width,
+                                           uint32_t* height, VPPictureInfo* larger) override {
+        if (enlarge) enlarge(width, height, larger);
         return ZEL_S_OK;
     }
-    KivResult OnDecodeColorInfo(const KivColorDescription*) override { return ZEL_S_OK; }
+    KivResult OnDecodeColorInfo(const KivColorDescription* told) override {
+        colors = *told;
+        return ZEL_S_OK;
+    }
 
     struct Parsed {
         KivVideoFormat format;
@@ -197,17 +201,29 @@ public:
         bool last;
     };
     std::vector<Shown> pictures;
+    std::function<void(IKivVideoSample*)> on_picture;
     std::vector<Parsed> units;
     std::vector<Bytes> marks;
     KivDecodedSize size{};
+    KivColorDescription colors{};
+    std::function<void(uint32_t* width, uint32_t* height, VPPictureInfo* larger)> enlarge;
     int key_frames_lost = 0;
+    std::string contents;  // as they changed
 };
+
+inline void SetSource(IKivEncoder& encoder, KivSourceType type) {
+    const KivSourceInfo source{type, 1280, 720, 30};
+    encoder.SetOption(ENCODER_CONFIG_SOURCE_INFO, &source);
+}
 
 inline KivPtr<IKivEncoder> MakeEncoder(const KivEncodeParam& record, EncoderOwner& owner) {
     uint32_t ware_type = KIV_ENCODER_SOFTWARE;
     KivPtr<IKivEncoder> encoder = KivAdopt(
         KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &owner, nullptr));
-    if (encoder) encoder->SetDataSink(&owner);
+    if (encoder) {
+        encoder->SetDataSink(&owner);
+        SetSource(*encoder, KIV_SOURCE_VIDEO);
+    }
     return encoder;
 }
 
@@ -222,5 +238,39 @@ inline KivResult Decode(IKivDecoder& decoder, const AccessUnit& unit) {
     return decoder.DecodeFrame(unit.time_stamp, unit.bytes.data(), static_cast<int32_t>(unit.bytes.size()),
                                &picture_out, 1);
 }
+
+// The last picture as FFmpeg shows it; an empty one when that is unsound.
+inline Picture DecodeLast(const std::vector<AccessUnit>& stream) {
+    Judge judge;
+    Picture last;
+    for (const AccessUnit& unit : stream) last = judge.Decode(unit.bytes).value_or(Picture());
+    return last;
+}
+
+// Longer runs are ordered by the environment.
+inline int PictureCount(int everyday) {
+    const char* ordered = std::getenv("KIV_TEST_PICTURES");
+    return ordered ? std::atoi(ordered) : everyday;
+}
+
+// A camera at 30 Hz before an encoder.
+class CallTest : public testing::Test {
+protected:
+    static uint32_t TimeOf(int picture) { return 100 + picture * 100 / 3; }
+    KivResult Encode(IKivEncoder& encoder, const Picture& picture, int time) {
+        return encoder.EncodeFrame(MakeSample(*m_allocator, picture, TimeOf(time)).Get());
+    }
+    // `count` pictures from where the last call ended.
+    void Run(IKivEncoder& encoder, int count, int width = 640, int height = 360) {
+        for (const int end = m_time + count; m_time < end; ++m_time) {
+            ASSERT_EQ(Encode(encoder, MakePicture(width, height, m_time), m_time), ZEL_S_OK) << m_time;
+        }
+    }
+
+    KivTestScope m_scope;
+    KivPtr<IKivVideoSampleAllocator> m_allocator = MakeAllocator();
+    EncoderOwner m_owner;
+    int m_time = 0;
+};
 
 }  // namespace kivtest

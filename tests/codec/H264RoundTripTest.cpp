@@ -3,53 +3,80 @@
 namespace kivtest {
 namespace {
 
-class H264RoundTrip : public testing::Test {
-protected:
-    // Pictures of a 30 Hz camera, from `first` on.
-    void Encode(IKivEncoder& encoder, int first, int count, int width = 640, int height = 360) {
-        for (int i = first; i < first + count; ++i) {
-            const auto sample = MakeSample(*m_allocator, MakePicture(width, height, i), TimeOf(i));
-            ASSERT_EQ(encoder.EncodeFrame(sample.Get()), ZEL_S_OK) << i;
-        }
-    }
-    static uint32_t TimeOf(int picture) { return 1000 + picture * 100 / 3; }
+using H264RoundTrip = CallTest;
 
-    KivTestScope m_scope;
-    KivPtr<IKivVideoSampleAllocator> m_allocator = MakeAllocator();
-    EncoderOwner m_owner;
+const std::vector<Stream> kSizes = {
+    {160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}, {1280, 720, 1800000}};
+
+// What one receiver makes of a stream, and what others make of the same bytes.
+struct Receiver {
+    explicit Receiver(uint32_t codec_type) : decoder(MakeDecoder(shown, zel::ZelI420, codec_type)) {}
+
+    void Take(const AccessUnit& unit, size_t place) {
+        ASSERT_EQ(Decode(*decoder, unit), ZEL_S_OK);
+        ASSERT_EQ(shown.pictures.size(), 1u);
+        const DecoderOwner::Shown picture = std::exchange(shown.pictures, {}).front();
+        EXPECT_EQ(picture.time_stamp, unit.time_stamp);
+        EXPECT_EQ(unit.frame_type == KIV_FRAME_IDR, place == 0);
+        const auto expected = judge.Decode(unit.bytes);
+        EXPECT_TRUE(expected && picture.picture == *expected);
+        last = picture.picture;
+        if (unit.temporal_id > 0) return;
+        ++base_pictures;
+        const auto alone = base_judge.Decode(unit.bytes);
+        EXPECT_TRUE(alone && *alone == last) << "without the upper temporal layers";
+    }
+
+    DecoderOwner shown;
+    KivPtr<IKivDecoder> decoder;
+    Judge judge;
+    Judge base_judge;
+    Picture last;
+    int base_pictures = 0;
 };
 
 TEST_F(H264RoundTrip, EveryStreamShowsTheSamePicturesInTheEngineAndElsewhere) {
-    for (const uint32_t codec_type : {KIV_CODEC_H264, KIV_CODEC_H264_SCALABLE}) {
-        SCOPED_TRACE(codec_type);
-        m_owner.streams.clear();
-        const auto encoder = MakeEncoder(
-            MakeRecord({{160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}}, codec_type), m_owner);
+    const int pictures = PictureCount(16);
+    for (size_t count = 1; count <= kSizes.size(); ++count) {
+        const uint32_t codec_type = count % 2 ? KIV_CODEC_H264_SCALABLE : KIV_CODEC_H264;
+        SCOPED_TRACE(testing::Message() << count << " streams of codec type " << codec_type);
+        EncoderOwner owner;
+        const auto encoder = MakeEncoder(MakeRecord({kSizes.end() - count, kSizes.end()}, codec_type), owner);
         ASSERT_TRUE(encoder);
-        Encode(*encoder, 0, 30);
-        ASSERT_EQ(m_owner.streams.size(), 3u);
-        for (const auto& [stream, units] : m_owner.streams) {
-            SCOPED_TRACE(stream);
-            ASSERT_EQ(units.size(), 30u);
-            DecoderOwner shown;
-            const auto decoder = MakeDecoder(shown, zel::ZelI420, codec_type);
-            ASSERT_TRUE(decoder);
-            Judge judge;
-            for (size_t i = 0; i < units.size(); ++i) {
-                EXPECT_EQ(Decode(*decoder, units[i]), ZEL_S_OK);
-                const auto expected = judge.Decode(units[i].bytes);
-                ASSERT_TRUE(expected);
-                ASSERT_EQ(shown.pictures.size(), i + 1);
-                EXPECT_EQ(shown.pictures[i].time_stamp, TimeOf(static_cast<int>(i)));
-                EXPECT_TRUE(shown.pictures[i].picture == *expected);
-                EXPECT_EQ(units[i].frame_type == KIV_FRAME_IDR, i == 0);
+        std::vector<std::unique_ptr<Receiver>> receivers(count);
+        for (auto& receiver : receivers) receiver = std::make_unique<Receiver>(codec_type);
+
+        Picture source;
+        for (int time = 0; time < pictures; ++time) {
+            source = MakePicture(1280, 720, time);
+            ASSERT_EQ(Encode(*encoder, source, time), ZEL_S_OK);
+            ASSERT_EQ(owner.streams.size(), count);
+            for (auto& [stream, units] : owner.streams) {
+                SCOPED_TRACE(testing::Message() << "stream " << stream << ", picture " << time);
+                ASSERT_EQ(units.size(), 1u);
+                receivers[stream]->Take(std::exchange(units, {}).front(), time);
+                if (HasFatalFailure()) return;
             }
-            Picture source = MakePicture(640, 360, 29);
-            for (int halvings = 2 - static_cast<int>(stream); halvings > 0; --halvings) source = Halve(source);
-            EXPECT_GT(GetLumaPsnr(shown.pictures.back().picture, source), 27);
-            EXPECT_EQ(shown.key_frames_lost, 0);
+        }
+        for (size_t stream = count; stream-- > 0; source = Halve(source)) {
+            const Receiver& receiver = *receivers[stream];
+            EXPECT_GT(GetLumaPsnr(receiver.last, source), 30) << stream;
+            EXPECT_EQ(receiver.base_pictures, (pictures + 3) / 4);
+            EXPECT_EQ(receiver.shown.key_frames_lost, 0);
         }
     }
+}
+
+TEST_F(H264RoundTrip, TheFourSmallestOfSixStreamsServeAllReceivers) {
+    const auto encoder = MakeEncoder(
+        MakeRecord({{64, 36, 1}, {96, 54, 1}, {160, 90, 1}, {320, 180, 1}, {480, 270, 1}, {640, 360, 1}}),
+        m_owner);
+    Run(*encoder, 2);
+    ASSERT_EQ(m_owner.streams.size(), 4u);
+    const KivEncodedOutput& top = m_owner.streams[3].back().last;
+    EXPECT_EQ(top.width, 320u);
+    EXPECT_EQ(top.stream_count, 4u);
+    EXPECT_EQ(Bytes(top.vids, top.vids + top.vid_count), (Bytes{23, 24, 25}));
 }
 
 }  // namespace

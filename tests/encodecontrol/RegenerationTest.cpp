@@ -173,11 +173,10 @@ TEST_F(RegenerationTest, PayloadAndCapabilityLimitNalUnits) {
 
 TEST_F(RegenerationTest, AbsurdValuesAreSurvived) {
     KivTesting::KeepLog(4);
-    ASSERT_EQ(Subscribe({Receiver(10, 1, {1}), Receiver(51, 0xFFFFFFFF, {2})}), ZEL_S_OK);
+    ASSERT_EQ(Subscribe({Receiver(51, 0xFFFFFFFF, {2}), Receiver(10, 1, {1})}), ZEL_S_OK);
     const KivEncodeRule rules[] = {{1, -5, 0x7FFFFFFF, -1, -1}, {2, 0, 0x7FFFFFFF, -7, 3}};
     const KivEncodeRuleList list{2, rules};
     controller->SetEncodeRules(&list);
-    controller->SetModelReferenceBitrate(0xFFFFFFFF);
     KivEncoderStatistics statistics;
     std::memset(&statistics, 0xFF, sizeof(statistics));
     controller->SetEncoderStatistics(&statistics);
@@ -185,6 +184,7 @@ TEST_F(RegenerationTest, AbsurdValuesAreSurvived) {
     for (const uint32_t quality : {0xFFFFFFFFu, 0x80000000u, 6u, 100u, 0x7FFFFFFFu}) {
         for (const int32_t type : {-1, 0, 1, 2, 3, 4, 5, 6, 7}) {
             controller->SetMeetingVideoQuality(quality);
+            controller->SetModelReferenceBitrate(~quality);
             SetSource(type, 0x7FFFFFFF, 1, 0.01f);
             SetSource(type, 1, 0x7FFFFFFF, 1e30f);
             for (const uint32_t uplink : {1u, 0xFFFFFFFFu}) {
@@ -215,6 +215,12 @@ TEST_F(RegenerationTest, FollowsTheHosts3DCapture) {
     EXPECT_EQ(sink.modified, 3);
     EXPECT_EQ(Record().encode_width[0], 1280);
     EXPECT_EQ(Record().encode_height[0], 360);
+
+    // 540p is not widened, so what is below must not be wider.
+    ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000), 640, 360), Receiver(31, 850000)}), ZEL_S_OK);
+    ASSERT_EQ(Record().mode_num, 2);
+    EXPECT_EQ(Record().encode_width[0], 960);
+    EXPECT_EQ(Record().encode_width[1], 960);
 }
 
 }  // namespace

@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -6,7 +5,9 @@
 
 #include "CobH264Session.h"
 #include "H264Target.h"
+#include "H264Units.h"
 #include "KivTesting.h"
+#include "LoadedLibrary.h"
 
 namespace {
 
@@ -149,26 +150,14 @@ TEST_F(CobH264DecoderTest, MarksSoundKeyPictures) {
 }
 
 TEST_F(CobH264DecoderTest, TellsWhatTheContentIs) {
-    const Bytes content_info = {0,    0,    0,    1,    0x06, 0x05, 0x12, 0x1d, 0xab, 0x67, 0x60, 0x58, 0x05,
-                                0x11, 0xe3, 0xa0, 0xdf, 0x00, 0x02, 0xa5, 0xd5, 0xc5, 0x1b, 0x1a, 0x78, 0x80};
     Decoder decoder(m_library);
     uint32_t told = 0;
     const auto keep = [](void* context, uint32_t type) { *static_cast<uint32_t*>(context) = type; };
     const CodecContentCallback callback = {keep, &told};
     decoder->SetParam(DECODER_OPTION_SHARP_INFO_CALLBACK, &callback);
-    decoder.Decode(Join({content_info, MakeStream(1)[0]}));
+    decoder.Decode(Join({kSharpContent, MakeStream(1)[0]}));
     EXPECT_EQ(told, 0xA7u);
 }
-
-const Bytes kSpsWithColours = {0,    0,    0,    1,    0x67, 0x42, 0xc0, 0x0a, 0xda, 0x25,
-                               0xa6, 0xe1, 0x21, 0xc1, 0x28, 0x00, 0x00, 0x03, 0x00, 0x08,
-                               0x00, 0x00, 0x03, 0x01, 0x94, 0x78, 0x91, 0x35};
-const Bytes kPicture = {0, 0,    0,    1,    0x68, 0xce, 0x0f, 0xc8, 0,   0,
-                        1, 0x65, 0x88, 0x84, 0x3a, 0x27, 0x27, 0x5d, 0x78};
-const Bytes kPictureOf444 = {0,    0,    0,    1,    0x67, 0xf4, 0x00, 0x0a, 0x91, 0x96, 0x89, 0x68,
-                             0x40, 0x00, 0x00, 0x03, 0x00, 0x40, 0x00, 0x00, 0x0c, 0xa3, 0xc4, 0x89,
-                             0xa8, 0,    0,    0,    1,    0x68, 0xce, 0x0f, 0x19, 0x20, 0,    0,
-                             1,    0x65, 0x88, 0x84, 0x3a, 0x27, 0x93, 0xd7, 0xaf, 0x80};
 
 TEST_F(CobH264DecoderTest, TellsColoursAndWhatItCannotDecode) {
     Decoder decoder(m_library);
@@ -281,12 +270,6 @@ TEST_F(CobH264ParserTest, ReadsTheFuzzersCorpus) {
 }
 
 TEST(CobH264LibraryTest, GoesWhenNobodyUsesIt) {
-    const std::string path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("cobh264.dll");
-    const auto is_loaded = [&] {
-        void* const module = dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD);
-        if (module) dlclose(module);
-        return module != nullptr;
-    };
     {
         const Library first;
         {
@@ -296,9 +279,9 @@ TEST(CobH264LibraryTest, GoesWhenNobodyUsesIt) {
             Decoder decoder(second);
             decoder.Decode(kSpsWithColours);
         }
-        EXPECT_TRUE(is_loaded());
+        EXPECT_TRUE(kivtest::IsLibraryLoaded("cobh264.dll"));
     }
-    EXPECT_FALSE(is_loaded());
+    EXPECT_FALSE(kivtest::IsLibraryLoaded("cobh264.dll"));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "CobH264Session.h"
+#include "H264Units.h"
 #include "KivTesting.h"
 
 namespace {
@@ -329,12 +330,6 @@ TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
     }
     EXPECT_GT(psnr[1], psnr[0] + 1);
 }
-
-// One SEI message that says where the camera picture lies.
-const Bytes kPositionUnit = {0,    0,    0,    1,    0x06, 0x05, 0x22, 0xe3, 0xb8, 0xcc, 0x71,
-                             0xa3, 0xaa, 0x31, 0x14, 0x9f, 0xe7, 0x64, 0x17, 0xa7, 0xc4, 0x7d,
-                             0xcb, 0x01, 0x11, 0x00, 0x0e, 0x00, 0x07, 0x80, 0x04, 0x38, 0x01,
-                             0x00, 0x64, 0x00, 0x32, 0x01, 0x40, 0x00, 0xb4, 0x80};
 
 TEST_F(CobH264EncoderTest, SendsMetadataOnceInFrontOfThePicture) {
     const CodecImmersivePosition position = {0, 100, 50, 320, 180, 1920, 1080};

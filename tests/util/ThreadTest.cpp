@@ -100,6 +100,29 @@ TEST_F(Threads, MayBeEndedFromWithin) {
               ZEL_S_OK);
     while (GetThreadById(id)) std::this_thread::yield();
     EXPECT_EQ(joined, ZEL_E_FAIL);
+
+    static std::atomic<int> left{100};
+    struct Errand : AKoThread {
+        void OnThreadRun() override { Destory(); }
+        ~Errand() override { --left; }
+    };
+    for (int i = 0; i < 100; ++i) EXPECT_EQ((new Errand)->Create("errand", 1, 1, false), ZEL_S_OK);
+    while (left != 0) std::this_thread::yield();
+}
+
+TEST_F(Threads, OfTheSystemSignalTheirEnd) {
+    CKoSemaphore go_on;
+    const auto start = [](void* argument) {
+        static_cast<CKoSemaphore*>(argument)->Lock();
+        return 0u;
+    };
+    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, start, &go_on, 0, nullptr));
+    EXPECT_EQ(WaitForSingleObject(thread, 0), WAIT_TIMEOUT);
+    go_on.UnLock();
+    EXPECT_EQ(WaitForSingleObject(thread, INFINITE), WAIT_OBJECT_0);
+    EXPECT_TRUE(CloseHandle(thread));
+    KivTesting::FailNext("_beginthreadex", 1);
+    EXPECT_EQ(_beginthreadex(nullptr, 0, start, &go_on, 0, nullptr), 0u);
 }
 
 TEST_F(Threads, OfOneNameAreSharedAndCounted) {

@@ -68,6 +68,23 @@ TEST_F(Timers, KeepWhatIsLeftWhenTheMockTimeIsSwitched) {
     called.Lock();
 }
 
+TEST_F(Timers, GoOnWhenACallSwitchesTheMockTime) {
+    int calls = 0;
+    Sink first([] { KivTesting::SetTime(1'000'000); });
+    Sink second([&] { ++calls; });
+    CKoTimerWrapperID once, repeating;
+    IKoEventQueue& events = *m_thread->GetEventQueue();
+    events.SendEvent(new CKoInvokeEvent([&] {
+        once.ScheduleInThread(m_thread, &first, CKoTimeValue(0, 1'000), 1);
+        repeating.ScheduleInThread(m_thread, &second, CKoTimeValue(0, 1'000), 0);
+        SleepMs(3);  // both are due
+    }));
+    while (events.SendEvent(new CKoInvokeEvent([&] { return calls; })) == 0) {
+    }
+    KivTesting::AdvanceTime(2'000);
+    EXPECT_EQ(calls, 3);
+}
+
 TEST_F(Timers, RunByTheRealClockOtherwise) {
     CKoSemaphore called;
     Sink sink([&] { called.UnLock(); });
@@ -81,12 +98,13 @@ TEST_F(Timers, RunByTheRealClockOtherwise) {
 TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
     CKoSemaphore entered, go_on;
     auto done = std::make_unique<bool>(false);
+    CKoTimerWrapperID timer;
     Sink sink([&] {
         entered.UnLock();
         go_on.Lock();
+        timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1);  // which is cancelled too
         *done = true;
     });
-    CKoTimerWrapperID timer;
     ASSERT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1), ZEL_S_OK);
     entered.Lock();
     std::thread helper([&] { go_on.UnLock(); });
@@ -94,6 +112,8 @@ TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
     EXPECT_TRUE(*done);
     done.reset();
     helper.join();
+    go_on.UnLock();
+    KivTesting::AdvanceTime(1'000);  // another call would find nothing left
 }
 
 // What the sink uses goes right after the timer, from whichever side that comes.
@@ -179,8 +199,46 @@ TEST_F(Timers, AsynchronousOnesAreCancelledOnTheirThread) {
     EXPECT_EQ(events.SendEvent(new CKoInvokeEvent([&] { return from_its_thread->Cancel(); })), ZEL_S_OK);
     KivTesting::AdvanceTime(10'000);
     EXPECT_EQ(sink.calls, 4);
+
+    // The sink may drop the last reference in its call.
+    struct Dropping : AsyncSink {
+        std::shared_ptr<CKoAsyncTimer> timer = std::make_shared<CKoAsyncTimer>();
+        void OnAsyncTimer() override { timer.reset(); }
+    } dropping;
+    events.SendEvent(new CKoInvokeEvent([&] {
+        return dropping.timer->Schedule(m_thread, &dropping, {0, 10'000}, true);
+    }));
+    KivTesting::AdvanceTime(10'000);
+    EXPECT_EQ(dropping.timer, nullptr);
+
     EndThread();
     EXPECT_EQ(late->Cancel(), ZEL_E_THREAD_GONE);
+}
+
+TEST_F(Timers, OfTheSystemCallTheThreadThatSetThem) {
+    static std::string calls;
+    static AKoThread* thread;
+    thread = m_thread;
+    KivTesting::SetTime(1'000'000);
+    const auto procedure = [](HWND, UINT message, UINT_PTR id, DWORD tick_count) {
+        EXPECT_TRUE(thread->IsEqualCurrentThread());
+        EXPECT_EQ(message, WM_TIMER);
+        calls += std::to_string(tick_count) + " ";
+        if (tick_count == 1050) KillTimer(nullptr, id);
+    };
+    IKoEventQueue& events = *m_thread->GetEventQueue();
+    const auto set = [&](UINT milliseconds) {
+        return events.SendEvent(
+            new CKoInvokeEvent([&] { return SetTimer(nullptr, 0, milliseconds, procedure); }));
+    };
+    const UINT_PTR ends_itself = set(25);
+    const UINT_PTR ended = set(0);
+    KivTesting::AdvanceTime(10'000);
+    EXPECT_TRUE(KillTimer(nullptr, ended));
+    KivTesting::AdvanceTime(100'000);
+    EXPECT_EQ(calls, "1010 1025 1050 ");
+    EXPECT_FALSE(KillTimer(nullptr, ends_itself));
+    EXPECT_EQ(SetTimer(nullptr, 0, 25, procedure), 0u) << "a thread without timers";
 }
 
 TEST_F(Timers, TimedWaitsFollowTheMockTime) {

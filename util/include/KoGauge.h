@@ -82,6 +82,7 @@ public:
         return m_gauge.GetDuration();
     }
 
+    // For tests, while no other thread counts.
     void UT_SetPfnNow(PfnNow now, bool restart) { m_gauge.UT_SetPfnNow(now, restart); }
     void UT_Reset(uint64_t time) { m_gauge.UT_Reset(time); }
     uint32_t UT_Elapsed(uint64_t time) const { return m_gauge.UT_Elapsed(time); }

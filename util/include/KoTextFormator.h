@@ -36,7 +36,6 @@ private:
     char* m_buffer;
     uint32_t m_size;
     uint32_t m_length = 0;
-    uint8_t m_cut = 0;
 };
 
 // Shows a number as 0x and lower-case hex.

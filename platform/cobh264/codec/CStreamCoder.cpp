@@ -192,6 +192,7 @@ float* CStreamCoder::RegionOffsets(const SourceInfo& source, int32_t quantiser) 
 
 CStreamCoder::Result CStreamCoder::Encode(const PictureView& picture, const SourceInfo& source,
                                           Picture& output) {
+    if (!m_encoder) return Result::Failed;  // new settings could not be met
     const int64_t pause = m_next == 0 ? 0 : source.time_stamp - m_lastTimeStamp;
     m_lastTimeStamp = source.time_stamp;
     m_rateControl.Advance(std::clamp<int64_t>(pause, 0, kLongestPause));

@@ -1,15 +1,85 @@
-// What the H.264 codec library adds to the time of the encoder and decoder that it rests on.
+// What the engine and the H.264 codec library add to the time of the encoder and decoder that they rest on, and
+// whether they allocate memory for pixels while a stream runs.
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
+#include <atomic>
+#include <cerrno>
 #include <memory>
 #include <random>
 #include <vector>
 
+#include "CKivEncoderCreateParam.h"
 #include "CSvcDecoder.h"
 #include "CSvcEncoder.h"
+#include "IKivVideoSample.h"
+#include "IKivVideoSampleAllocator.h"
+#include "KivEncodeParam.h"
+#include "KivEncoderOption.h"
+#include "KivVideoDecoderFactory.h"
+#include "KivVideoEncoderFactory.h"
+#include "SilentDecoderSink.h"
+
+// Every allocation of the process, its libraries' included, comes through here.
+namespace {
+
+constexpr size_t kPlane = 640 * 360;  // bytes of the smallest plane of a picture
+std::atomic<int64_t> g_pixel_allocations{0};
+
+void Count(size_t size) {
+    if (size >= kPlane) ++g_pixel_allocations;
+}
+
+}  // namespace
+
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
+void* __libc_memalign(size_t alignment, size_t size);
+
+void* malloc(size_t size) {
+    Count(size);
+    return __libc_malloc(size);
+}
+void* calloc(size_t count, size_t size) {
+    Count(count * size);
+    return __libc_calloc(count, size);
+}
+void* realloc(void* block, size_t size) {
+    Count(size);
+    return __libc_realloc(block, size);
+}
+void* memalign(size_t alignment, size_t size) {
+    Count(size);
+    return __libc_memalign(alignment, size);
+}
+void* aligned_alloc(size_t alignment, size_t size) {
+    return memalign(alignment, size);
+}
+int posix_memalign(void** block, size_t alignment, size_t size) {
+    *block = memalign(alignment, size);
+    return *block ? 0 : ENOMEM;
+}
+}
 
 namespace {
+
+using namespace torva;
+
+// Tells how many of them a running stream made.
+class AllocationCount {
+public:
+    explicit AllocationCount(benchmark::State& state) : m_state(state) {}
+    ~AllocationCount() {
+        m_state.counters["pixel_allocations"] = static_cast<double>(g_pixel_allocations - m_before);
+    }
+
+private:
+    benchmark::State& m_state;
+    const int64_t m_before = g_pixel_allocations;
+};
 
 constexpr int kWidth = 1280;
 constexpr int kHeight = 720;
@@ -55,11 +125,86 @@ std::unique_ptr<CSvcEncoder> MakeEncoder(int layers) {
         param.layers[i].height = kHeight >> halvings;
         param.layers[i].frame_rate = 30;
         param.layers[i].layer_qp = kQuantiser;
+        param.layers[i].slice_mode = CODEC_SLICE_COUNT;
+        param.layers[i].slice_count = 4;
     }
     auto encoder = std::make_unique<CSvcEncoder>();
     encoder->Open(&param);
     return encoder;
 }
+
+class QuietOwner final : public IKivDataSink, public IKivEncoderSink {
+public:
+    KivResult OnOutputData(const KivEncodedOutput*) override { return ZEL_S_OK; }
+    KivResult GetMetadataUnit(uint32_t, const KivEncodedOutput*, KivMetadataUnit*) override { return ZEL_S_OK; }
+    void OnEncodeParamChanged(uint32_t, uint32_t, float, uint32_t, uint32_t, float) override {}
+    void OnCaptureFrameRateChanged(float) override {}
+    void OnEncoderOutputBytesInfo(const KivOutputBytesInfo*) override {}
+    void OnEncoderIDRFrame(uint32_t, uint32_t) override {}
+    void OnEncodeContentChanged(uint32_t, uint32_t) override {}
+};
+
+KivPtr<IKivVideoSampleAllocator> MakeAllocator() {
+    KivPtr<IKivVideoSampleAllocator> allocator;
+    CreateVideoSampleAllocator(64, allocator.Out());
+    return allocator;
+}
+
+// One sample for each picture, as a camera delivers them.
+std::vector<KivPtr<IKivVideoSample>> MakeSamples(IKivVideoSampleAllocator& allocator, uint32_t video_type) {
+    std::vector<KivPtr<IKivVideoSample>> samples(kPictures);
+    const KivVideoFormat format{video_type, kWidth, kHeight, 30, 0, 0, 0};
+    for (int i = 0; i < kPictures; ++i) {
+        allocator.GetSample(&format, samples[i].Out(), false);
+        uint8_t* data = nullptr;
+        samples[i]->GetDataPointer(&data);
+        std::ranges::copy(GetPictures()[i], data);
+    }
+    return samples;
+}
+
+// The multi encoder, as a send channel uses it, with streams that halve from the top. One temporal layer and a
+// fixed quantiser: the encoders inside do the same as the bare one.
+void EncodeWithEngine(benchmark::State& state) {
+    KivEncodeParam record{};
+    record.mode_num = record.stream_count = static_cast<int32_t>(state.range(1));
+    record.rc_mode = 1;
+    for (int i = 0; i < record.mode_num; ++i) {
+        const int halvings = record.mode_num - 1 - i;
+        record.stream_index[i] = i;
+        record.encode_width[i] = kWidth >> halvings;
+        record.encode_height[i] = kHeight >> halvings;
+        record.encode_frame_rate[i] = 30;
+        record.layer_qp[i] = kQuantiser;
+        record.uProfileLevelIdc[i] = 66 << 16 | 31;
+    }
+    QuietOwner owner;
+    const CKivEncoderCreateParam software_only{};
+    uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
+    IKivEncoder* encoder =
+        KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &owner, &software_only);
+    encoder->SetDataSink(&owner);
+    encoder->SetEncodeParam(&record);
+    const uint32_t temporal_layers = 1;
+    const uint32_t realtime = 1;  // no picture is left out for its time
+    encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &temporal_layers);
+    encoder->SetOption(ENCODER_CONFIG_REALTIME_APP, &realtime);
+
+    const auto allocator = MakeAllocator();
+    const auto samples = MakeSamples(*allocator, static_cast<uint32_t>(state.range(0)));
+    for (int i = 0; i < kPictures; ++i) encoder->EncodeFrame(samples[i].Get());
+    size_t time = 0;
+    {
+        const AllocationCount count(state);
+        for (auto _ : state) encoder->EncodeFrame(samples[time++ % kPictures].Get());
+    }
+    KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
+}
+BENCHMARK(EncodeWithEngine)
+    ->ArgNames({"type", "streams"})
+    ->ArgsProduct({{zel::ZelI420, zel::ZelNV12}, {1, 3}})
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(300);
 
 void EncodeH264(benchmark::State& state) {
     const auto encoder = MakeEncoder(static_cast<int>(state.range(0)));
@@ -86,6 +231,7 @@ void EncodeWithBareX264(benchmark::State& state) {
     param.i_frame_reference = 1;
     param.i_dpb_size = 16;
     param.i_scenecut_threshold = 0;
+    param.i_slice_count = 4;
     param.i_log_level = X264_LOG_NONE;
     param.rc.i_rc_method = X264_RC_CRF;
     param.rc.f_aq_strength = 0.01f;
@@ -130,6 +276,25 @@ const std::vector<Bytes>& GetStream() {
     return stream;
 }
 
+void DecodeWithEngine(benchmark::State& state) {
+    kivtest::SilentDecoderSink sink;
+    const auto allocator = MakeAllocator();
+    const KivPtr<IKivDecoder> decoder = KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+        zel::ZelI420, KIV_CODEC_H264, 0, &sink, allocator.Get(), 0));
+    const std::vector<Bytes>& stream = GetStream();
+    size_t time = 0;
+    const auto decode = [&] {
+        const Bytes& access_unit = stream[time++ % kPictures];
+        uint8_t picture_out = 0;
+        decoder->DecodeFrame(static_cast<uint32_t>(time), access_unit.data(),
+                             static_cast<int32_t>(access_unit.size()), &picture_out, 1);
+    };
+    for (int i = 0; i < kPictures; ++i) decode();
+    const AllocationCount count(state);
+    for (auto _ : state) decode();
+}
+BENCHMARK(DecodeWithEngine)->Unit(benchmark::kMillisecond)->Iterations(600);
+
 void DecodeH264(benchmark::State& state) {
     CSvcDecoder decoder;
     CodecDecoderOpenRecord record{};
@@ -158,6 +323,7 @@ void DecodeWithBareLibavcodec(benchmark::State& state) {
     std::vector<Bytes> stream = GetStream();
     for (Bytes& access_unit : stream) access_unit.resize(access_unit.size() + AV_INPUT_BUFFER_PADDING_SIZE);
     size_t time = 0;
+    const AllocationCount count(state);
     for (auto _ : state) {
         Bytes& access_unit = stream[time++ % kPictures];
         packet->data = access_unit.data();

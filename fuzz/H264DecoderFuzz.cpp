@@ -1,0 +1,12 @@
+#include "CKivCodecDecoderHolder.h"
+#include "H264DecoderTarget.h"
+
+// The fuzzer counts in memory of the codec library, which must not be unloaded.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    return torva::InitDecodeModule();
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    KivFuzz::DecodeH264({data, size});
+    return 0;
+}

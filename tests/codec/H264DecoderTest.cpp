@@ -1,0 +1,192 @@
+#include "CKivH264SvcDecoder.h"
+
+#include <fstream>
+
+#include "CKivH264SvcParser.h"
+#include "CodecSession.h"
+#include "H264DecoderTarget.h"
+#include "H264Units.h"
+#include "LoadedLibrary.h"
+
+namespace kivtest {
+namespace {
+
+class H264Decoder : public CallTest {
+protected:
+    std::vector<AccessUnit> MakeStream(int pictures, int width = 320, int height = 180) {
+        const auto encoder = MakeEncoder(MakeRecord({{width, height, 500000}}), m_owner);
+        Run(*encoder, pictures, width, height);
+        return std::exchange(m_owner.streams[0], {});
+    }
+};
+
+// The luma or green of one point, which every type shows.
+int ReadPoint(IKivVideoSample* sample, uint32_t x, uint32_t y) {
+    KivVideoFormat format{};
+    sample->GetVideoFormat(&format);
+    uint8_t* data = nullptr;
+    uint32_t pitch = 0;
+    sample->GetDataPointer(&data);
+    sample->GetPitch(&pitch);
+    switch (format.video_type) {
+        case zel::ZelYUY2:
+            return data[y * pitch + x * 2];
+        case zel::ZelRGB24:
+        case zel::ZelBGR24:
+            return data[y * pitch + x * 3 + 1];
+        case zel::ZelRGB24Flip:
+        case zel::ZelBGR24Flip:
+            return data[(format.height - 1 - y) * pitch + x * 3 + 1];
+        default:
+            sample->GetPlaneStride(&pitch, 0);
+            return data[y * pitch + x];
+    }
+}
+
+TEST_F(H264Decoder, GivesPicturesInTheWantedType) {
+    // Grey, so that green is what luma stands for.
+    Picture grey = MakePicture(320, 180, 0);
+    std::fill(grey.data.begin() + 320 * 180, grey.data.end(), 128);
+    const auto encoder = MakeEncoder(MakeRecord({{320, 180, 900000}}), m_owner);
+    Encode(*encoder, grey, 0);
+    const AccessUnit unit = m_owner.streams[0].front();
+    const int luma = Judge().Decode(unit.bytes)->data[100 * 320 + 50];
+
+    DecoderOwner shown;
+    const auto decoder = MakeDecoder(shown);
+    const auto is_rgb = [](uint32_t type) { return type >= zel::ZelRGB24 && type <= zel::ZelBGR24Flip; };
+    uint32_t seen = 0;
+    for (uint32_t type = 1; type <= 20; ++type) {
+        decoder->SetOption(DECODER_CONFIG_VIDEO_TYPE, &type);
+        shown.on_picture = [&](IKivVideoSample* sample) {
+            KivVideoFormat format{};
+            sample->GetVideoFormat(&format);
+            EXPECT_EQ(format.video_type, type);
+            EXPECT_EQ(format.timestamp, unit.time_stamp);
+            EXPECT_NEAR(ReadPoint(sample, 50, 100), is_rgb(type) ? (luma - 16) * 255 / 219 : luma, 2) << type;
+            seen |= 1u << type;
+        };
+        EXPECT_EQ(Decode(*decoder, unit), ZEL_S_OK);
+    }
+    EXPECT_EQ(seen, 0b111'1010'1110u);  // the others are no output types
+}
+
+TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {
+    const std::vector<AccessUnit> stream = MakeStream(2);
+    Picture larger = MakePicture(640, 360, 7);
+    DecoderOwner shown;
+    shown.enlarge = [&](uint32_t* width, uint32_t* height, VPPictureInfo* picture) {
+        EXPECT_EQ(*width, 320u);
+        *width = 640;
+        *height = 360;
+        for (int i = 0; i < 3; ++i) picture->planes[i] = larger.Plane(i);
+        picture->strides[0] = picture->width = 640;
+        picture->strides[1] = 320;
+        picture->height = 360;
+    };
+    const auto decoder = MakeDecoder(shown);
+    Decode(*decoder, stream[0]);
+    shown.enlarge = nullptr;
+    Decode(*decoder, stream[1]);
+    ASSERT_EQ(shown.pictures.size(), 2u);
+    EXPECT_TRUE(shown.pictures[0].picture == larger);
+    EXPECT_EQ(shown.pictures[1].picture.width, 320);
+    EXPECT_EQ(shown.size.width, 320u);
+}
+
+Bytes Join(const Bytes& first, const Bytes& second) {
+    Bytes joined = first;
+    joined.insert(joined.end(), second.begin(), second.end());
+    return joined;
+}
+
+TEST_F(H264Decoder, TellsItsSinkWhatTheStreamSays) {
+    DecoderOwner shown;
+    const auto decoder = MakeDecoder(shown, zel::ZelI420, KIV_CODEC_H264_SCALABLE);
+    const uint8_t on = 1;
+    decoder->SetOption(DECODER_CONFIG_CONTENT_SEI, &on);
+    EXPECT_EQ(Decode(*decoder, {5, kPicture}), ZEL_E_PLATFORM);  // without its parameter sets
+    EXPECT_EQ(shown.key_frames_lost, 1);
+    const Bytes picture = Join(kSpsWithColours, kPicture);
+    Bytes moving_content = kSharpContent;
+    moving_content[23] = 0x11;  // 0x17
+    for (const Bytes& content : {moving_content, kSharpContent, kSharpContent}) {
+        EXPECT_EQ(Decode(*decoder, {10, Join(content, picture)}), ZEL_S_OK);
+    }
+    EXPECT_EQ(shown.pictures.size(), 3u);
+    EXPECT_EQ(shown.contents, "motion sharp ");
+    const KivColorDescription& colors = shown.colors;
+    EXPECT_EQ((Bytes{colors.signal_present, colors.full_range, colors.description_present, colors.primaries,
+                     colors.transfer, colors.matrix}),
+              (Bytes{1, 1, 1, 9, 14, 9}));
+    // Every sound key frame is kept as a long-term reference.
+    EXPECT_EQ(shown.marks, std::vector<Bytes>(3, Bytes{0, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST_F(H264Decoder, StartsAnewAfterReset) {
+    const std::vector<AccessUnit> stream = MakeStream(2);
+    DecoderOwner shown;
+    auto decoder = MakeDecoder(shown);
+    Decode(*decoder, stream[0]);
+    EXPECT_EQ(decoder->Reset(zel::ZelI420, 7, 0), ZEL_E_NOTIMPL);
+    EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_E_POINTER);
+    EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264_SCALABLE, 0), ZEL_S_OK);
+    EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_S_OK);
+    for (const char* call : {"BrovCreateDecoder", "CodecDecoder::Open"}) {
+        KivTesting::FailNext(call, 9);
+        EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 0), ZEL_E_FAIL) << call;
+    }
+    EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 0), ZEL_S_OK);
+    KivTesting::FailNext("CodecDecoder::DecodeFrame2", 4);
+    EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_E_PLATFORM);
+    EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_S_OK);
+    EXPECT_EQ(Decode(*decoder, stream[1]), ZEL_S_OK);
+    EXPECT_EQ(shown.pictures.size(), 4u);
+    decoder.Reset();
+    EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
+}
+
+TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
+    const std::vector<AccessUnit> stream = MakeStream(3);
+    DecoderOwner shown;
+    auto parser = MakeDecoder(shown, kKivParseOnly);
+    for (int round = 0; round < 2; ++round) {
+        Bytes units;
+        std::string types;
+        for (const AccessUnit& access_unit : stream) {
+            EXPECT_EQ(Decode(*parser, access_unit), ZEL_S_OK);
+            for (const DecoderOwner::Parsed& parsed : std::exchange(shown.units, {})) {
+                EXPECT_EQ(parsed.format.width, 320u);
+                EXPECT_EQ(parsed.format.height, 180u);
+                EXPECT_EQ(parsed.format.timestamp, access_unit.time_stamp);
+                units = Join(units, parsed.unit);
+                types += std::to_string(CKivH264SvcParser::GetNalTypeAfterStartCode(
+                    parsed.unit.data(), static_cast<int32_t>(parsed.unit.size())));
+                if (parsed.last) types += ' ';
+            }
+        }
+        EXPECT_EQ(types, "785555 1111 1111 ");
+        EXPECT_EQ(units, Join(Join(stream[0].bytes, stream[1].bytes), stream[2].bytes));
+        EXPECT_EQ(parser->Reset(kKivParseOnly, KIV_CODEC_H264, 0), ZEL_S_OK);
+        EXPECT_EQ(Decode(*parser, stream[1]), ZEL_E_FAIL);
+    }
+    EXPECT_TRUE(shown.pictures.empty());
+    parser.Reset();
+    EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
+    const uint8_t cut[] = {0, 0, 0, 1, 0x67};
+    EXPECT_EQ(CKivH264SvcParser::GetNalTypeAfterStartCode(cut, 5), 0);
+}
+
+TEST_F(H264Decoder, SurvivesTheFuzzersCorpus) {
+    size_t files = 0;
+    for (const auto& entry :
+         std::filesystem::directory_iterator(KIV_TEST_DATA "/../../fuzz/corpus/H264DecoderFuzz")) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        KivFuzz::DecodeH264(Bytes{std::istreambuf_iterator<char>(file), {}});
+        ++files;
+    }
+    EXPECT_GE(files, 6u);
+}
+
+}  // namespace
+}  // namespace kivtest

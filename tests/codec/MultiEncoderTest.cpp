@@ -1,0 +1,185 @@
+#include "CKivMultiEncoder.h"
+
+#include "CodecSession.h"
+
+namespace kivtest {
+namespace {
+
+// Stands for an encoder of one kind: 'h' H.264, 'a' AV1, 'w' hardware. It gives one output for each stream.
+class FakeEncoder final : public CKivVideoEncoder {
+public:
+    explicit FakeEncoder(char kind) : m_kind(kind) { ++s_alive; }
+
+    KivResult Init(const KivEncodeParam* param, IKivEncoderSink* sink) override {
+        CKivVideoEncoder::Init(param, sink);
+        return SetEncodeParam(param);
+    }
+    KivResult Uninit() override { return ZEL_S_OK; }
+    KivResult SetEncodeParam(const KivEncodeParam* param) override {
+        m_record = *param;
+        return ZEL_S_OK;
+    }
+    KivResult EncodeFrame(IKivVideoSample*) override {
+        for (int32_t i = 0; i < m_record.mode_num; ++i) {
+            KivEncodedOutput output{};
+            output.stream_index = m_record.stream_index[i];
+            output.stream_count = m_record.stream_count;
+            output.codec_type = m_kind;
+            output.frame_type = m_key_asked ? KIV_FRAME_IDR : KIV_FRAME_P;
+            DeliverEncodedFrame(output);
+        }
+        m_key_asked = false;
+        return ZEL_S_OK;
+    }
+    KivResult EncodeKeyFrame(uint32_t, int32_t) override {
+        m_key_asked = true;
+        return ZEL_S_OK;
+    }
+
+    template <char kind>
+    static IKivEncoder* Make(const KivEncodeParam* param, IKivEncoderSink* sink) {
+        if (s_missing.find(kind) != std::string::npos) return nullptr;
+        KivPtr<IKivEncoder> encoder(new FakeEncoder(kind));
+        encoder->Init(param, sink);
+        return encoder.Detach();
+    }
+
+    static inline std::string s_missing;  // kinds that cannot be made
+    static inline int s_alive = 0;
+
+private:
+    ~FakeEncoder() override { --s_alive; }
+
+    const char m_kind;
+    KivEncodeParam m_record{};
+    bool m_key_asked = false;
+};
+
+class MultiEncoder : public CallTest {
+protected:
+    static KivEncodeParam RecordOf(std::string_view codecs) {
+        static const std::vector<Stream> sizes = {{160, 90, 1},  {320, 180, 2}, {480, 270, 3},
+                                                  {640, 360, 4}, {960, 540, 5}, {1280, 720, 6}};
+        KivEncodeParam record = MakeRecord({sizes.begin(), sizes.begin() + codecs.size()});
+        for (size_t i = 0; i < codecs.size(); ++i)
+            record.codec_array[i] = codecs[i] == 'a' ? KIV_CODEC_AV1 : KIV_CODEC_H264;
+        return record;
+    }
+    // Who gave what for one picture: kind, stream, number of streams, '!' for a key frame.
+    std::string Encode(IKivEncoder& encoder) {
+        std::string given;
+        m_owner.on_output = [&](const KivEncodedOutput& output) {
+            given += {static_cast<char>(output.codec_type), static_cast<char>('0' + output.stream_index), '/',
+                      static_cast<char>('0' + output.stream_count)};
+            given += output.frame_type == KIV_FRAME_IDR ? "! " : " ";
+        };
+        encoder.EncodeFrame(MakeSample(*m_allocator, Picture(16, 16), 0).Get());
+        return given;
+    }
+};
+
+struct Step {
+    std::string codecs;  // of the record's streams, the smallest first
+    std::string given;
+    std::string missing = "";
+    int option = 0;  // switched off (-) or on before the record is set
+};
+
+struct Script {
+    CKivEncoderCreateParam allowed;  // AV1, hardware, AV1 also below the top stream
+    std::vector<Step> steps;
+};
+
+TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
+    constexpr int kAV1 = ENCODER_CONFIG_ENABLE_AV1;
+    constexpr int kHardware = ENCODER_CONFIG_ENABLE_ACCLERATOR;
+    const Script scripts[] = {
+        {{0, 0, 0},
+         {{"hhh", "h0/3 h1/3 h2/3 "}, {"h", "h0/1 "}, {"", ""}, {"hhhhhh", "h0/6 h1/6 h2/6 h3/6 h4/6 h5/6 "}}},
+        {{0, 1, 0},
+         {{"hhh", "w2/3 h0/3 h1/3 "},
+          {"h", "w0/1 "},
+          {"hh", "h0/2 h1/2 ", "", -kHardware},
+          {"hh", "w1/2 h0/2 ", "", kHardware}}},
+        // Hardware that failed is not tried again.
+        {{0, 1, 0}, {{"hhh", "h0/3 h1/3 h2/1 ", "w"}, {"hhh", "h0/3 h1/3 h2/3 "}}},
+        {{1, 0, 0},
+         {{"hha", "a2/1 h0/3 h1/3 "}, {"aaa", "a2/1 h0/3 h1/3 "}, {"hhh", "h0/3 h1/3 h2/3 "}, {"a", "a0/1 "}}},
+        {{1, 0, 1},
+         {{"aaa", "a0/1 a1/1 a2/1 "},
+          {"haa", "a1/1 a2/1 h0/3 "},
+          {"hh", "h0/2 h1/2 "},
+          {"aaaaaa", "a0/1 a1/1 a2/1 a3/1 a4/1 a5/1 "}}},
+        // AV1 is tried again with every record.
+        {{1, 0, 0},
+         {{"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "a2/1 h0/3 h1/3 "}}},
+        {{1, 0, 1},
+         {{"ha", "a1/1 h0/2 "}, {"hhh", "h0/3 h1/3 h2/3 ", "", -kAV1}, {"ha", "a1/1 h0/2 ", "", kAV1}}},
+    };
+    for (const Script& script : scripts) {
+        const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
+        const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder(script.allowed, makers));
+        for (const Step& step : script.steps) {
+            SCOPED_TRACE(testing::Message()
+                         << "allowed " << int{script.allowed.bEnableAV1}
+                         << int{script.allowed.bHardWareAccelerator} << int{script.allowed.bEnableAV1ForSimul}
+                         << ", record " << step.codecs);
+            FakeEncoder::s_missing = step.missing;
+            const uint8_t on = step.option > 0;
+            if (step.option) encoder->SetOption(std::abs(step.option), &on);
+            const KivEncodeParam record = RecordOf(step.codecs);
+            if (&step == &script.steps.front()) {
+                ASSERT_EQ(encoder->Init(&record, &m_owner), ZEL_S_OK);
+                encoder->SetDataSink(&m_owner);
+            } else {
+                ASSERT_EQ(encoder->SetEncodeParam(&record), ZEL_S_OK);
+            }
+            EXPECT_EQ(Encode(*encoder), step.given);
+
+            // A key frame for one stream is one for that stream only.
+            for (int32_t stream = 0; stream < record.mode_num; ++stream) {
+                encoder->EncodeKeyFrame(1, stream);
+                std::string expected = step.given;
+                const size_t place = expected.find(std::to_string(stream) + "/");
+                expected.insert(place + 3, "!");
+                EXPECT_EQ(Encode(*encoder), expected);
+            }
+            uint32_t codec_type = 99;
+            encoder->GetCodecType(&codec_type);
+            EXPECT_EQ(codec_type, step.given[0] == 'a' ? KIV_CODEC_AV1 : KIV_CODEC_H264);
+        }
+        encoder->Uninit();
+        EXPECT_EQ(FakeEncoder::s_alive, 0);
+    }
+}
+
+TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
+    const CKivEncoderCreateParam everything{1, 1, 1};
+    KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}});
+    record.codec_array[2] = KIV_CODEC_AV1;  // not in this build
+    uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
+    IKivEncoder* encoder =
+        KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &m_owner, &everything);
+    ASSERT_TRUE(encoder);
+    EXPECT_EQ(ware_type, KIV_ENCODER_MULTI_SIMUL);
+    encoder->SetDataSink(&m_owner);
+    SetSource(*encoder, KIV_SOURCE_VIDEO);
+    Run(*encoder, 3);
+    encoder->EncodeKeyFrame(1, 1);
+    Run(*encoder, 1);
+    EXPECT_EQ(m_owner.top_stream.width, 640);
+    ASSERT_EQ(m_owner.streams.size(), 3u);
+    for (uint32_t stream = 0; stream < 3; ++stream) {
+        const std::vector<AccessUnit>& units = m_owner.streams[stream];
+        ASSERT_EQ(units.size(), 4u);
+        EXPECT_EQ(DecodeLast(units).width, 160 << stream);
+        EXPECT_EQ(units[3].frame_type == KIV_FRAME_IDR, stream == 1);
+        EXPECT_EQ(units[3].last.resolution_idx, record.resolution_idx[stream]);
+        EXPECT_EQ(units[3].last.vids[0], 20 + stream);
+    }
+    KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
+    EXPECT_EQ(encoder, nullptr);
+}
+
+}  // namespace
+}  // namespace kivtest

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+#include "KoMutex.h"
+#include "KoTrace.h"
+
+// To be held while an object is made that exists once in the process.
+CKoMutexThreadBase* KoGetSingletonMutex();
+
+// An object that lives until the process ends or KoCleanUp is called. The youngest goes first.
+class CKoCleanUpBase {
+public:
+    virtual void CleanUp() { delete this; }
+    virtual ~CKoCleanUpBase() = default;
+};
+void KoAddToCleanUp(CKoCleanUpBase* object);
+void KoCleanUp();
+
+// Holds the one object of a class, which is made at its first use.
+template <class T>
+class CKoSingletonT final : public CKoCleanUpBase {
+public:
+    // Null: it could not be made.
+    static T* Instance() {
+        CKoSingletonT* holder = m_psInstance.load(std::memory_order_acquire);
+        if (!holder) holder = Create();
+        if (holder) return &holder->m_instance;
+        KoReportAssertion("KoSingleton", 59, "m_psInstance");
+        return nullptr;
+    }
+
+private:
+    CKoSingletonT() = default;
+    ~CKoSingletonT() override {
+        KivLogThis(2, "CKoSingletonT::~CKoSingletonT() instance = ", &m_instance);
+        m_psInstance = nullptr;
+    }
+
+    static CKoSingletonT* Create() {
+        CKoMutexGuardT guard(*KoGetSingletonMutex());
+        if (m_psInstance) return m_psInstance;
+        CKoSingletonT* holder = new (std::nothrow) CKoSingletonT;
+        if (!holder) return nullptr;
+        KoAddToCleanUp(holder);
+        // Registered here it runs before what the object uses is destroyed, and before this code is unloaded.
+        std::atexit(KoCleanUp);
+        m_psInstance = holder;
+        return holder;
+    }
+
+    static inline std::atomic<CKoSingletonT*> m_psInstance{nullptr};
+    T m_instance;
+};
