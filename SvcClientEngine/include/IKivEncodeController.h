@@ -87,7 +87,7 @@ public:
     virtual KivResult SetDisable90P(bool disable) = 0;
     virtual KivResult Enable1080p(bool enable) = 0;
     virtual KivResult Enable4Kp(bool enable) = 0;
-    virtual KivResult SetSourceType(uint32_t type) = 0;  // KivSourceType
+    virtual KivResult SetSourceType(uint32_t type) = 0;  // KivVideoSourceType
     virtual KivResult SetChangeSharingResolutionForUplink(bool enable) = 0;
     virtual KivResult SetEncodeRules(const KivEncodeRuleList* rules) = 0;
     virtual KivResult GetMaxOutputFps(uint32_t* fps) = 0;

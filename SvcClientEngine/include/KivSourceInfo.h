@@ -4,7 +4,7 @@
 
 namespace torva {
 
-enum KivSourceType : int32_t {
+enum KivVideoSourceType : int32_t {
     KIV_SOURCE_VIDEO = 1,
     KIV_SOURCE_SVS = 2,
     KIV_SOURCE_SHARE = 3,
@@ -15,7 +15,7 @@ enum KivSourceType : int32_t {
 
 // What a send stream is made from.
 struct KivSourceInfo {
-    int32_t nType;  // KivSourceType
+    int32_t nType;  // KivVideoSourceType
     int32_t nWidth;
     int32_t nHeight;
     float nFrameRate;

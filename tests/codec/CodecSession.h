@@ -211,7 +211,7 @@ public:
     std::string contents;  // as they changed
 };
 
-inline void SetSource(IKivEncoder& encoder, KivSourceType type) {
+inline void SetSource(IKivEncoder& encoder, KivVideoSourceType type) {
     const KivSourceInfo source{type, 1280, 720, 30};
     encoder.SetOption(ENCODER_CONFIG_SOURCE_INFO, &source);
 }

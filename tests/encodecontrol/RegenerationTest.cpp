@@ -85,7 +85,7 @@ const Operation kOperations[] = {
 };
 
 TEST_F(RegenerationTest, EveryOperationRegeneratesWhatItConcerns) {
-    constexpr KivSourceType kTypes[] = {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS};
+    constexpr KivVideoSourceType kTypes[] = {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS};
     for (const Operation& operation : kOperations) {
         for (int i = 0; i < 3; ++i) {
             const auto fresh = KivAdopt(CreateEncodeController(KIV_ENCODE_CONTROLLER_SIMULCAST));
