@@ -33,6 +33,7 @@ struct User {
 
 TEST(Singleton, IsMadeOnceAndOutlivesWhoUsesIt) {
     KivTestScope scope;
+    g_life.clear();
     for (int round = 0; round < 2; ++round) {
         std::vector<std::thread> users;
         for (int i = 0; i < 4; ++i) users.emplace_back([] { EXPECT_TRUE(CKoSingletonT<User>::Instance()); });

@@ -101,7 +101,8 @@ TEST_F(Threads, MayBeEndedFromWithin) {
     while (GetThreadById(id)) std::this_thread::yield();
     EXPECT_EQ(joined, ZEL_E_FAIL);
 
-    static std::atomic<int> left{100};
+    static std::atomic<int> left;
+    left = 100;
     struct Errand : AKoThread {
         void OnThreadRun() override { Destory(); }
         ~Errand() override { --left; }

@@ -218,6 +218,7 @@ TEST_F(Timers, AsynchronousOnesAreCancelledOnTheirThread) {
 TEST_F(Timers, OfTheSystemCallTheThreadThatSetThem) {
     static std::string calls;
     static AKoThread* thread;
+    calls.clear();
     thread = m_thread;
     KivTesting::SetTime(1'000'000);
     const auto procedure = [](HWND, UINT message, UINT_PTR id, DWORD tick_count) {

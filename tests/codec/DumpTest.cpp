@@ -1,0 +1,69 @@
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "CKivDataDumpManager.h"
+#include "CodecSession.h"
+
+namespace kivtest {
+namespace {
+
+class CodecDump : public CallTest {
+protected:
+    CodecDump() {
+        std::filesystem::create_directories(m_folder);
+        CKivDataDumpManager::SetDataDumpPath(m_folder.string());
+    }
+    ~CodecDump() override {
+        CKivDataDumpManager::SetDataDumpFlag(0);
+        std::filesystem::remove_all(m_folder);
+    }
+    // Of the one file whose name begins and ends so.
+    Bytes Read(std::string_view start, std::string_view end) const {
+        for (const auto& entry : std::filesystem::directory_iterator(m_folder)) {
+            const std::string name = entry.path().filename().string();
+            if (!name.starts_with(start) || !name.ends_with(end)) continue;
+            std::ifstream file(entry.path(), std::ios::binary);
+            return {std::istreambuf_iterator<char>(file), {}};
+        }
+        return {};
+    }
+
+    const std::filesystem::path m_folder = testing::TempDir() + "CodecDumpTest" + std::to_string(getpid());
+};
+
+TEST_F(CodecDump, KeepsAHundredPicturesOfTheEncodersInput) {
+    const auto encoder = MakeEncoder(MakeRecord({{32, 16, 50000}}), m_owner);
+    CKivDataDumpManager::SetDataDumpFlag(KIV_DUMP_ENCODER_INPUT | KIV_DUMP_LIMITED);
+    Run(*encoder, 103, 32, 16);
+    EXPECT_EQ(CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_ENCODER_INPUT), 0u);
+    const Bytes dumped = Read("Cobh264EncoderInput_", "_dump.data");
+    ASSERT_EQ(dumped.size(), 100u * 32 * 16 * 3 / 2);
+    const Bytes last = MakePicture(32, 16, 99).data;
+    EXPECT_TRUE(std::equal(last.begin(), last.end(), dumped.end() - static_cast<ptrdiff_t>(last.size())));
+    // Each has its index, the time and its size, then type, time stamp, width and height.
+    const Bytes info = Read("Cobh264EncoderInput_", "_dump.info");
+    ASSERT_EQ(info.size(), 100u * 28);
+    EXPECT_EQ(Bytes(info.begin() + 12, info.begin() + 28),
+              (Bytes{1, 0, 0, 0, 100, 0, 0, 0, 32, 0, 0, 0, 16, 0, 0, 0}));
+}
+
+TEST_F(CodecDump, TellsWhenPicturesLeftTheDecoder) {
+    const auto encoder = MakeEncoder(MakeRecord({{32, 16, 50000}}), m_owner);
+    DecoderOwner shown;
+    auto decoder = MakeDecoder(shown);
+    CKivDataDumpManager::SetDataDumpFlag(KIV_DUMP_RENDER_TIMES);
+    Run(*encoder, 2, 32, 16);
+    for (const AccessUnit& unit : m_owner.streams[0]) Decode(*decoder, unit);
+    decoder.Reset();
+    // Index and time, then the time stamp three times, in 4, 8 and 8 bytes, width and height.
+    const Bytes info = Read("DecoderToRenderTimeInfo_0x", "_dump.info");
+    ASSERT_EQ(info.size(), 2u * 36);
+    EXPECT_EQ(
+        Bytes(info.begin() + 8, info.begin() + 36),
+        (Bytes{100, 0, 0, 0, 100, 0, 0, 0, 0, 0, 0, 0, 100, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0, 16, 0, 0, 0}));
+}
+
+}  // namespace
+}  // namespace kivtest
