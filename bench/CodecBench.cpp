@@ -14,11 +14,11 @@
 #include "CSvcDecoder.h"
 #include "CSvcEncoder.h"
 #include "IKivVideoSample.h"
-#include "IKivVideoSampleAllocator.h"
 #include "KivEncodeParam.h"
 #include "KivEncoderOption.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
 
 // Every allocation of the process, its libraries' included, comes through here.
@@ -144,12 +144,6 @@ public:
     void OnEncodeContentChanged(uint32_t, uint32_t) override {}
 };
 
-KivPtr<IKivVideoSampleAllocator> MakeAllocator() {
-    KivPtr<IKivVideoSampleAllocator> allocator;
-    CreateVideoSampleAllocator(64, allocator.Out());
-    return allocator;
-}
-
 // One sample for each picture, as a camera delivers them.
 std::vector<KivPtr<IKivVideoSample>> MakeSamples(IKivVideoSampleAllocator& allocator, uint32_t video_type) {
     std::vector<KivPtr<IKivVideoSample>> samples(kPictures);
@@ -190,7 +184,7 @@ void EncodeWithEngine(benchmark::State& state) {
     encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &temporal_layers);
     encoder->SetOption(ENCODER_CONFIG_REALTIME_APP, &realtime);
 
-    const auto allocator = MakeAllocator();
+    const auto allocator = kivtest::MakeAllocator();
     const auto samples = MakeSamples(*allocator, static_cast<uint32_t>(state.range(0)));
     for (int i = 0; i < kPictures; ++i) encoder->EncodeFrame(samples[i].Get());
     size_t time = 0;
@@ -278,7 +272,7 @@ const std::vector<Bytes>& GetStream() {
 
 void DecodeWithEngine(benchmark::State& state) {
     kivtest::SilentDecoderSink sink;
-    const auto allocator = MakeAllocator();
+    const auto allocator = kivtest::MakeAllocator();
     const KivPtr<IKivDecoder> decoder = KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
         zel::ZelI420, KIV_CODEC_H264, 0, &sink, allocator.Get(), 0));
     const std::vector<Bytes>& stream = GetStream();

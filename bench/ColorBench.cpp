@@ -1,15 +1,8 @@
-// Colour conversions against libyuv doing the same work on the same pictures, and against memcpy of as many
-// bytes as both read and write. They run in turn and the fastest run of each counts, so that other programs
-// disturb little.
+// The pixel framework's colour conversions.
 
-#include <benchmark/benchmark.h>
 #include <libyuv.h>
 
-#include <algorithm>
-#include <chrono>
-#include <cstring>
-#include <vector>
-
+#include "PixelComparison.h"
 #include "VpBuffer.h"
 
 namespace {
@@ -80,13 +73,6 @@ const Conversion kConversions[] = {
      }},
 };
 
-template <typename Work>
-double Seconds(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 void Convert(benchmark::State& state, const Conversion& conversion) {
     const int width = int(state.range(0));
     const int height = int(state.range(1));
@@ -95,39 +81,15 @@ void Convert(benchmark::State& state, const Conversion& conversion) {
     kivvp::VpBuffer target(conversion.to, quarter ? height : width, quarter ? width : height);
     const VpPicture& from = source.Picture();
     VpPicture& to = target.Picture();
-    const size_t traffic = (source.Size() + target.Size()) / 2;
-    std::vector<uint8_t> copied(traffic, 1);
-    std::vector<uint8_t> copy(traffic, 1);
-    void* handle = nullptr;
-    CreateVpInterface(&handle, kVpObjectFlags);
-    auto* framework = static_cast<kivvp::IKivVP*>(handle);
-
-    double ours = 1;
-    double yuv = 1;
-    double plain = 1;
-    for (auto _ : state) {
-        uint32_t angle = conversion.angle;
-        auto measureOurs = [&] {
-            ours = std::min(ours, Seconds([&] {
-                                framework->SetParam(kVpConvertColor, &angle);
-                                framework->Process(kVpConvertColor, &from, &to);
-                            }));
-        };
-        auto measureYuv = [&] { yuv = std::min(yuv, Seconds([&] { conversion.libyuv(from, to); })); };
-        // Whoever comes second finds the pictures in the cache, so they take turns.
-        measureOurs();
-        measureYuv();
-        measureOurs();
-        plain = std::min(plain, Seconds([&] {
-                             std::memcpy(copy.data(), copied.data(), traffic);
-                             benchmark::ClobberMemory();
-                         }));
-    }
-    DestroyVpInterface(handle, kVpObjectFlags);
-    state.counters["us"] = ours * 1e6;
-    state.counters["libyuv_us"] = yuv * 1e6;
-    state.counters["memcpy_us"] = plain * 1e6;
-    state.counters["to_libyuv"] = ours / yuv;
+    const Framework vp;
+    uint32_t angle = conversion.angle;
+    Compare(
+        state, (source.Size() + target.Size()) / 2,
+        [&] {
+            vp->SetParam(kVpConvertColor, &angle);
+            vp->Process(kVpConvertColor, &from, &to);
+        },
+        [&] { conversion.libyuv(from, to); });
 }
 
 const bool kRegistered = [] {

@@ -8,7 +8,7 @@
 #include "CDelivererMgr.h"
 #include "CPnUnknown.h"
 #include "IKivVideoSample.h"
-#include "IKivVideoSampleAllocator.h"
+#include "MakeAllocator.h"
 
 using namespace torva;
 
@@ -24,14 +24,8 @@ namespace {
 
 constexpr KivVideoFormat kFormat{.video_type = zel::ZelI420, .width = 1280, .height = 720};
 
-KivPtr<IKivVideoSampleAllocator> MakePool() {
-    KivPtr<IKivVideoSampleAllocator> pool;
-    CreateVideoSampleAllocator(64, pool.Out());
-    return pool;
-}
-
 void GetAndReturnSample(benchmark::State& state) {
-    static const KivPtr<IKivVideoSampleAllocator> pool = MakePool();
+    static const KivPtr<IKivVideoSampleAllocator> pool = kivtest::MakeAllocator();
     KivPtr<IKivVideoSample> sample;
     pool->GetSample(&kFormat, sample.Out(), true);
     const uint64_t before = g_allocations;
@@ -54,7 +48,7 @@ void Deliver(benchmark::State& state) {
     CDelivererMgr consumers;
     for (int64_t i = 0; i < state.range(0); ++i) consumers.AppendVideoDeliverer(KivPtr(new Consumer).Get());
     KivPtr<IKivVideoSample> sample;
-    MakePool()->GetSample(&kFormat, sample.Out(), true);
+    kivtest::MakeAllocator()->GetSample(&kFormat, sample.Out(), true);
     const uint64_t before = g_allocations;
     for (auto _ : state) consumers.DoDeliverImage(sample.Get());
     state.counters["allocations"] = static_cast<double>(g_allocations - before);

@@ -1,17 +1,10 @@
-// Times the pixel framework's operations against libyuv doing the same work. Both take turns with a plain copy
-// of the source's bytes; the best time of each counts, so that other load on the machine matters little.
+// The pixel framework's operations, but for colour conversions.
 
-#include <benchmark/benchmark.h>
 #include <libyuv.h>
 
-#include <algorithm>
-#include <chrono>
-#include <cstring>
-#include <functional>
 #include <random>
-#include <vector>
 
-#include "IKivVP.h"
+#include "PixelComparison.h"
 #include "VpBuffer.h"
 #include "lumvex.h"
 
@@ -27,40 +20,6 @@ struct Picture {
     VpPicture& view;
 };
 
-struct Framework {
-    Framework() { CreateVpInterface(&handle, kVpObjectFlags); }
-    ~Framework() { DestroyVpInterface(handle, kVpObjectFlags); }
-    kivvp::IKivVP* operator->() const { return static_cast<kivvp::IKivVP*>(handle); }
-    void* handle = nullptr;
-};
-
-using Work = std::function<void()>;
-
-void Compare(benchmark::State& state, const Picture& source, const Work& ours, const Work& libyuv) {
-    std::vector<uint8_t> copy(source.buffer.Size());
-    const Work memory = [&] {
-        std::memcpy(copy.data(), source.view.plane[0], copy.size());
-        benchmark::ClobberMemory();
-    };
-    const Work* work[] = {&ours, &libyuv, &memory};
-    double best[] = {1e9, 1e9, 1e9};
-    for (auto _ : state) {
-        for (int i = 0; i < 3; ++i) {
-            if (!*work[i]) continue;
-            const auto start = std::chrono::steady_clock::now();
-            (*work[i])();
-            const std::chrono::duration<double, std::micro> took = std::chrono::steady_clock::now() - start;
-            best[i] = std::min(best[i], took.count());
-        }
-    }
-    state.counters["kivvp_us"] = best[0];
-    state.counters["memcpy_us"] = best[2];
-    if (libyuv) {
-        state.counters["libyuv_us"] = best[1];
-        state.counters["ratio"] = best[0] / best[1];
-    }
-}
-
 void I420Scale(const Picture& from, const Picture& to, libyuv::FilterMode filter) {
     const VpPicture &s = from.view, &d = to.view;
     libyuv::I420Scale(s.plane[0], s.stride[0], s.plane[1], s.stride[1], s.plane[2], s.stride[2], s.width,
@@ -74,7 +33,7 @@ void Scale(benchmark::State& state, uint32_t format, uint8_t method, int width, 
     const Picture source(format, width, height);
     Picture ours(format, newWidth, newHeight), theirs(format, newWidth, newHeight);
     Compare(
-        state, source, [&] { vp->Process(method, &source.view, &ours.view); },
+        state, source.buffer.Size(), [&] { vp->Process(method, &source.view, &ours.view); },
         [&] {
             const VpPicture &s = source.view, &d = theirs.view;
             if (format == kVpNV12) {
@@ -98,7 +57,7 @@ void VideoProcess(benchmark::State& state, int width, int height, int newWidth, 
     from.height = height;
     from.format = kVpI420;
     Compare(
-        state, source,
+        state, source.buffer.Size(),
         [&] {
             to = {};
             to.width = newWidth;
@@ -117,7 +76,7 @@ void Rotate(benchmark::State& state, uint32_t format, uint32_t angle, int width,
     vp->SetParam(kVpRotate, &angle);
     const auto mode = static_cast<libyuv::RotationMode>(angle);
     Compare(
-        state, source, [&] { vp->Process(kVpRotate, &source.view, &ours.view); },
+        state, source.buffer.Size(), [&] { vp->Process(kVpRotate, &source.view, &ours.view); },
         [&] {
             const VpPicture &s = source.view, &d = theirs.view;
             if (format == kVpBGRA32) {
@@ -144,7 +103,7 @@ void Blend(benchmark::State& state, uint32_t format, int width, int height) {
                           width, height);
     };
     Compare(
-        state, source, [&] { vp->Process(kVpAlphaBlend, &source.view, &ours.view); },
+        state, source.buffer.Size(), [&] { vp->Process(kVpAlphaBlend, &source.view, &ours.view); },
         format == kVpI420 ? libyuv : Work());
 }
 
@@ -155,7 +114,7 @@ void Blur(benchmark::State& state, uint32_t format, int width, int height) {
     float sigma = 3;
     vp->SetParam(kVpGaussBlur, &sigma);
     Compare(
-        state, source, [&] { vp->Process(kVpGaussBlur, &source.view, &ours.view); }, Work());
+        state, source.buffer.Size(), [&] { vp->Process(kVpGaussBlur, &source.view, &ours.view); }, Work());
 }
 
 using enum libyuv::FilterMode;

@@ -2,8 +2,7 @@
 packages=(
     g++ cmake ninja-build ccache pkg-config
     libgtest-dev libbenchmark-dev
-    libx264-dev libavcodec-dev libavutil-dev libavformat-dev libswscale-dev libdav1d-dev
-    libyuv-dev libjpeg62-turbo-dev libpng-dev
+    libx264-dev libavcodec-dev libyuv-dev libpng-dev
 )
 missing=()
 for package in "${packages[@]}"; do

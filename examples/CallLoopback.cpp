@@ -8,8 +8,6 @@
 #include <array>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
-#include <string>
 #include <vector>
 
 #include "CKivEncoderCreateParam.h"
@@ -20,6 +18,7 @@
 #include "KivSourceInfo.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "TraceControl.h"
 
 using namespace torva;
 
@@ -227,6 +226,7 @@ bool Write(const char* path, const std::vector<const Shot*>& shots) {
 
 int main(int argc, char** argv) {
     const char* path = argc > 1 ? argv[1] : "call-loopback.png";
+    KoSetTraceMask(0);  // the log tells failures only
     Line line;
     const KivEncodeParam record = MakeRecord();
     const CKivEncoderCreateParam software_only{};

@@ -5,9 +5,8 @@
 #include <algorithm>
 #include <span>
 
-#include "IKivVideoSampleAllocator.h"
-#include "KivPtr.h"
 #include "KivVideoDecoderFactory.h"
+#include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
 
 namespace KivFuzz {
@@ -17,8 +16,7 @@ namespace KivFuzz {
 inline void DecodeH264(std::span<const uint8_t> data) {
     static constexpr uint32_t kTypes[] = {zel::ZelI420, zel::ZelNV12, zel::ZelRGB24, torva::kKivParseOnly};
     if (data.empty()) return;
-    KivPtr<torva::IKivVideoSampleAllocator> allocator;
-    torva::CreateVideoSampleAllocator(64, allocator.Out());
+    const auto allocator = kivtest::MakeAllocator();
     kivtest::SilentDecoderSink sink;
     const KivPtr<torva::IKivDecoder> decoder =
         KivAdopt(torva::KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(

@@ -1,5 +1,5 @@
 #include "CSvcDecoder.h"
-#include "H264Target.h"
+#include "H264ParserTarget.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     CSvcDecoder parser;

@@ -6,6 +6,7 @@
 #include "CKivVideoEncoder.h"
 #include "KivEncodeParam.h"
 #include "KivSourceInfo.h"
+#include "KivSourceTag.h"
 #include "KivSpeaker.h"
 #include "cobh264.h"
 
@@ -32,8 +33,6 @@ struct KivH264Input {
     uint32_t height = 0;
     float frame_rate = 30;
 };
-
-const char* KivSourceTag(int32_t source_type);
 
 // Turns the encode parameter record into the parameters of the H.264 codec library, for the pictures that
 // really arrive. It knows neither the codec nor a lock; suggestions and some parameters carry over from one

@@ -48,7 +48,8 @@ bool CKivHeapMem::GetNeed(uint64_t size, uint64_t* need) const {
     *need = size;
     if (m_alignment <= 1) return true;
     const uint64_t slack = (m_alignment - size % m_alignment) % m_alignment + m_alignment;
-    return !__builtin_add_overflow(size, slack, need);
+    *need = size + slack;
+    return *need >= size;
 }
 
 void CKivHeapMem::Use(uint64_t size) {

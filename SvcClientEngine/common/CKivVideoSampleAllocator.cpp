@@ -1,13 +1,12 @@
 #include "CKivVideoSampleAllocator.h"
 
-#include <algorithm>
 #include <array>
-#include <cstring>
 #include <new>
 
 #include "CKivVideoSample.h"
 #include "KivLog.h"
 #include "KivPictureLayout.h"
+#include "KivPictureView.h"
 #include "KoTime.h"
 
 namespace torva {
@@ -18,35 +17,17 @@ uint32_t Now() {
     return static_cast<uint32_t>(KivNowMs());
 }
 
-struct Planes {
-    std::array<uint8_t*, 3> data;
-    std::array<uint32_t, 3> strides;
-};
-
-KivResult ReadPlanes(IKivVideoSample* sample, Planes& planes) {
+// Of an I420 sample, which others may have implemented.
+KivResult ReadPlanes(IKivVideoSample* sample, KivPictureView& picture) {
     uint32_t count = 0;
     KivResult result = sample->GetPlaneCount(&count);
-    if (result == ZEL_S_OK && count != planes.data.size()) result = ZEL_E_INVALIDARG;
-    for (uint32_t i = 0; result == ZEL_S_OK && i < planes.data.size(); ++i) {
-        result = sample->GetPlaneStride(&planes.strides[i], i);
-        if (result == ZEL_S_OK) result = sample->GetPlanePointer(&planes.data[i], i);
-        if (result == ZEL_S_OK && !planes.data[i]) result = ZEL_E_POINTER;
+    if (result == ZEL_S_OK && count != 3) result = ZEL_E_INVALIDARG;
+    for (uint32_t i = 0; result == ZEL_S_OK && i < 3; ++i) {
+        result = sample->GetPlaneStride(&picture.strides[i], i);
+        if (result == ZEL_S_OK) result = sample->GetPlanePointer(&picture.planes[i], i);
+        if (result == ZEL_S_OK && !picture.planes[i]) result = ZEL_E_POINTER;
     }
     return result;
-}
-
-void CopyPicture(const Planes& from, const Planes& to, const KivVideoFormat& format) {
-    for (uint32_t i = 0; i < from.data.size(); ++i) {
-        const uint32_t shift = i == 0 ? 0 : 1;
-        const size_t width = format.width >> shift, height = format.height >> shift;
-        if (from.strides[i] == width && to.strides[i] == width) {
-            std::memcpy(to.data[i], from.data[i], width * height);
-            continue;
-        }
-        for (size_t row = 0; row < height; ++row) {
-            std::memcpy(to.data[i] + row * to.strides[i], from.data[i] + row * from.strides[i], width);
-        }
-    }
 }
 
 void CopySideData(IKivVideoSample* from, IKivVideoSample* to) {
@@ -150,11 +131,12 @@ KivResult CKivVideoSampleAllocator::DuplicateSample(IKivVideoSample* source, IKi
         KivLog(4, "CKivVideoSampleAllocator::DuplicateSample GetSample failed, ret=", result);
         return result;
     }
-    Planes from, to;
+    KivPictureView from{format.video_type, format.width, format.height, {}, {}};
+    KivPictureView to = from;
     result = ReadPlanes(source, from);
     if (result == ZEL_S_OK) result = ReadPlanes(copy.Get(), to);
     if (result != ZEL_S_OK) return result;
-    CopyPicture(from, to, format);
+    KivCopyPicture(from, to);
     CopySideData(source, copy.Get());
     *out = copy.Detach();
     return ZEL_S_OK;

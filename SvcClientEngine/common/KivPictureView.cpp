@@ -168,6 +168,22 @@ KivPictureView KivRepeatPlanes(const KivPictureView& picture) {
     return whole;
 }
 
+void KivCopyPicture(const KivPictureView& source, const KivPictureView& destination) {
+    const PlaneShapes shapes = GetShapes(source.video_type, source.width, source.height);
+    for (int i = 0; i < 3; ++i) {
+        const auto [row_bytes, rows] = shapes[i];
+        const uint8_t* from = source.planes[i];
+        uint8_t* to = destination.planes[i];
+        if (rows > 0 && source.strides[i] == row_bytes && destination.strides[i] == row_bytes) {
+            std::memcpy(to, from, size_t{row_bytes} * rows);
+            continue;
+        }
+        for (uint32_t y = 0; y < rows; ++y, from += source.strides[i], to += destination.strides[i]) {
+            std::memcpy(to, from, row_bytes);
+        }
+    }
+}
+
 KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
     const uint64_t size = KivCalcVideoFrameSize(pack->format);
     if (size == 0) return ZEL_E_NOTIMPL;
@@ -181,15 +197,10 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
     if (const KivResult result = sample->SetVideoFormat(&pack->format); result != ZEL_S_OK) return result;
 
     const KivPictureView from = KivViewPack(*pack);
-    const KivPictureView to = KivViewSample(sample);
-    const PlaneShapes shapes = GetShapes(from.video_type, from.width, from.height);
+    KivCopyPicture(from, KivViewSample(sample));
     pack->data_length = 0;
-    for (int i = 0; i < 3; ++i) {
-        for (uint32_t y = 0; y < shapes[i].rows; ++y) {
-            std::memcpy(to.planes[i] + size_t{y} * to.strides[i], from.planes[i] + size_t{y} * from.strides[i],
-                        shapes[i].row_bytes);
-        }
-        pack->data_length += shapes[i].row_bytes * shapes[i].rows;
+    for (const PlaneShape& shape : GetShapes(from.video_type, from.width, from.height)) {
+        pack->data_length += shape.row_bytes * shape.rows;
     }
     KivSetPictureLength(sample);
     return ZEL_S_OK;

@@ -1,12 +1,10 @@
 #pragma once
 
 #include "IKivVideoSample.h"
+#include "KivVideoTypes.h"
 #include "VideoRawDataPack.h"
 
 namespace torva {
-
-// 4:2:0 with U and V in every second byte of planes 1 and 2. No sample has this type.
-constexpr uint32_t kKivSeparateChroma = 28;
 
 // A picture as planes, whoever holds it. Packed types have one plane.
 struct KivPictureView {
@@ -44,6 +42,9 @@ KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t 
 
 // As pixel libraries take pictures: packed types show their plane three times, pairs of U and V theirs twice.
 KivPictureView KivRepeatPlanes(const KivPictureView& picture);
+
+// Copies a picture to a place of its type that is no smaller.
+void KivCopyPicture(const KivPictureView& source, const KivPictureView& destination);
 
 // Puts a pack's picture into a sample as it is. The pack learns how many bytes were copied.
 // ZEL_E_OUTOFMEMORY: no room.

@@ -12,7 +12,6 @@ namespace {
 
 using namespace zel;
 
-constexpr uint32_t kPixelFormatType28 = 30;
 constexpr uint32_t kPixelFormatGray8 = 50;
 
 struct TypeRow {
@@ -83,8 +82,8 @@ uint32_t KivPixelFormatToVideoTypeEx(uint32_t pixel_format) {
     switch (pixel_format) {
         case kVpNV21:
             return ZelNV21;
-        case kPixelFormatType28:
-            return 28;
+        case kVpSemiPlanar:
+            return kKivSeparateChroma;
         case kPixelFormatGray8:
             return ZelGray8;
         default:
@@ -96,8 +95,8 @@ uint32_t KivVideoTypeToOwnFormat(uint32_t video_type) {
     switch (video_type) {
         case ZelNV21:
             return kVpNV21;
-        case 28:
-            return kPixelFormatType28;
+        case kKivSeparateChroma:
+            return kVpSemiPlanar;
         default:
             return video_type < kTypes.size() ? kTypes[video_type].own_format : kKivNoPixelFormat;
     }

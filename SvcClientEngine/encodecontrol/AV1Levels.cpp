@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <ranges>
 
 namespace torva {
 
@@ -30,9 +29,8 @@ const AV1Level& FindAV1Level(uint32_t seq_level_idx) {
 
 const AV1LevelSize& FindAV1LevelSize(uint32_t pixels) {
     const auto fits = [&](const AV1LevelSize& size) { return size.width * size.height <= pixels; };
-    const auto downwards = std::views::reverse(kAV1LevelSizes);
-    const auto found = std::ranges::find_if(downwards, fits);
-    return found != downwards.end() ? *found : kAV1LevelSizes[0];
+    const auto found = std::find_if(std::rbegin(kAV1LevelSizes), std::rend(kAV1LevelSizes), fits);
+    return found != std::rend(kAV1LevelSizes) ? *found : kAV1LevelSizes[0];
 }
 
 }  // namespace torva

@@ -1,6 +1,5 @@
 #include "CKivEncodeControllerSimul.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -12,6 +11,19 @@
 #include "ShareStreams.h"
 
 namespace torva {
+
+namespace {
+
+// Receivers must not lose size by the change of codec.
+bool WillSendAV1ForVideo(const KivVideoEncCapability& subscription) {
+    if (subscription.uMaxWidth * subscription.uMaxHeight > subscription.maxPicSize) {
+        KivLog(2, kLogHead, "WillSendAV1ForVideo H264 capability is larger than AV1");
+        return false;
+    }
+    return subscription.maxPicSize != 0;
+}
+
+}  // namespace
 
 IKivEncodeController* CreateEncodeController(KivEncodeControllerType type) {
     KivLog(2, "[Encode Control] CreateEncodeController, type = ", type);
@@ -54,15 +66,6 @@ FeatureToggles CKivEncodeControllerSimul::ReadToggles() const {
         .capture_4k_30fps = is_on(zelStore::Enable4K30FPS),
         .stream_540p = is_on(zelStore::Simul5th) || is_on(zelStore::Simul6th),
     };
-}
-
-// Receivers must not lose size by the change of codec.
-static bool WillSendAV1ForVideo(const KivVideoEncCapability& subscription) {
-    if (subscription.uMaxWidth * subscription.uMaxHeight > subscription.maxPicSize) {
-        KivLog(2, kLogHead, "WillSendAV1ForVideo H264 capability is larger than AV1");
-        return false;
-    }
-    return subscription.maxPicSize != 0;
 }
 
 void CKivEncodeControllerSimul::xUpdateEncoderParam() {

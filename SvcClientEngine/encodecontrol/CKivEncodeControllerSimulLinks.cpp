@@ -9,8 +9,10 @@
 
 namespace torva {
 
+namespace {
+
 // Small changes are left out, but not the one by which the uplink grows past what is being sent.
-static bool IsWorthRegenerating(uint32_t old_bandwidth, const KivUplinkStat& statistics, uint32_t step) {
+bool IsWorthRegenerating(uint32_t old_bandwidth, const KivUplinkStat& statistics, uint32_t step) {
     const uint32_t bandwidth = statistics.bandwidth;
     const uint64_t sent = uint64_t{statistics.byte_rate} * 8;
     const uint32_t change = std::max(bandwidth, old_bandwidth) - std::min(bandwidth, old_bandwidth);
@@ -23,8 +25,7 @@ struct SubscribedBitrates {
 };
 
 // Of the subscriptions that reach the constraint, one stream serves all.
-static SubscribedBitrates SumSubscribedBitrates(const ControlInputs& inputs,
-                                                const Subscriptions& subscriptions) {
+SubscribedBitrates SumSubscribedBitrates(const ControlInputs& inputs, const Subscriptions& subscriptions) {
     const int32_t constraint = xGetConstraint(inputs, subscriptions);
     const int32_t lowest = xGetMinAllowedConstraint(inputs);
     const ClassBitrates& boundaries = GetBoundaryForSubscr(inputs.m_bHigherBRforVideo);
@@ -53,6 +54,8 @@ static SubscribedBitrates SumSubscribedBitrates(const ControlInputs& inputs,
             static_cast<uint32_t>(std::min<uint64_t>(subscribed, UINT32_MAX))};
 }
 
+}  // namespace
+
 KivResult CKivEncodeControllerSimul::UpdateUpLinkStat(const KivUplinkStat* statistics, uint32_t) {
     if (!statistics) return ZEL_E_INVALIDARG;
     if (statistics->bandwidth == 0) return ZEL_S_OK;
@@ -62,7 +65,7 @@ KivResult CKivEncodeControllerSimul::UpdateUpLinkStat(const KivUplinkStat* stati
     if (!IsWorthRegenerating(bandwidth, *statistics, step)) return ZEL_S_OK;
     bandwidth = statistics->bandwidth;
     KivLog(2, kLogHead, "UpdateUpLinkStat", ", m_nUplinkbandwidth = ", bandwidth, ", uBwMinStepsize = ", step,
-           ",", SourceTypeTag(m_inputs.m_eSourceType));
+           ",", KivSourceTag(m_inputs.m_eSourceType));
     m_decision.m_bModelStepArmed = true;
     RegenerateStreams();
     m_decision.m_bModelStepArmed = false;

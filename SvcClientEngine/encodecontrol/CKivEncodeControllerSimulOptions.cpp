@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <utility>
 
 #include "CKivEncodeControllerSimul.h"
@@ -7,6 +6,27 @@
 #include "ResolutionLadder.h"
 
 namespace torva {
+
+namespace {
+
+// The highest rung that the machine encodes at 30 frames per second; 0: none above the lowest.
+int32_t RungForMachine(uint32_t macroblocks_per_second) {
+    for (int32_t rung = kResolutionLadder.size() - 1; rung > 0; --rung) {
+        const auto [width, height, boundary] = kResolutionLadder[rung];
+        if (width * height * 30 <= uint64_t{macroblocks_per_second} * 256) return rung;
+    }
+    return 0;
+}
+
+int32_t PerformanceOfMachine(uint32_t macroblocks_per_second) {
+    if (macroblocks_per_second < 1801) return 0;
+    if (macroblocks_per_second < 7201) return 1;
+    if (macroblocks_per_second < 27601) return 2;
+    if (macroblocks_per_second < 108001) return 4;
+    return macroblocks_per_second < 244801 ? 5 : 7;
+}
+
+}  // namespace
 
 KivResult CKivEncodeControllerSimul::SetMaxEncoderCapability(const KivVideoEncCapability* capability) {
     if (!capability) return ZEL_E_INVALIDARG;
@@ -72,23 +92,6 @@ KivResult CKivEncodeControllerSimul::GetPerformanceStatus(uint32_t* status) {
     KivLog(2, kLogHead, "GetPerformanceStatus", ", SourceType = ", m_inputs.m_eSourceType,
            ", status = ", *status, ", m_nPerformanceDynamic = ", m_inputs.m_nPerformanceDynamic);
     return ZEL_S_OK;
-}
-
-// The highest rung that the machine encodes at 30 frames per second; 0: none above the lowest.
-static int32_t RungForMachine(uint32_t macroblocks_per_second) {
-    for (int32_t rung = kResolutionLadder.size() - 1; rung > 0; --rung) {
-        const auto [width, height, boundary] = kResolutionLadder[rung];
-        if (width * height * 30 <= uint64_t{macroblocks_per_second} * 256) return rung;
-    }
-    return 0;
-}
-
-static int32_t PerformanceOfMachine(uint32_t macroblocks_per_second) {
-    if (macroblocks_per_second < 1801) return 0;
-    if (macroblocks_per_second < 7201) return 1;
-    if (macroblocks_per_second < 27601) return 2;
-    if (macroblocks_per_second < 108001) return 4;
-    return macroblocks_per_second < 244801 ? 5 : 7;
 }
 
 KivResult CKivEncodeControllerSimul::SetDPCEncoderCapability(const KivVideoEncCapability* capability) {

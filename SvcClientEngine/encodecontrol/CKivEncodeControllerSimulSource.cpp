@@ -26,7 +26,7 @@ KivResult CKivEncodeControllerSimul::SetSourceInfo(const KivSourceInfo* info) {
     m_inputs.m_fFrameRateMax = std::min(info->nFrameRate, 30.f);
     m_decision.share.m_nSourceWidth = m_inputs.m_nSourceOriginWidth;
     m_decision.share.m_nSourceHeight = m_inputs.m_nSourceOriginHeight;
-    KivLog(2, "[CheckPoint]", SourceTypeTag(info->nType), kLogHead, "ENCODECONTROL_SOURCE_INFO ",
+    KivLog(2, "[CheckPoint]", KivSourceTag(info->nType), kLogHead, "ENCODECONTROL_SOURCE_INFO ",
            ", pSourceInfo->nWidth = ", info->nWidth, ", pSourceInfo->nHeight = ", info->nHeight,
            ", pSourceInfo->nFrameRate = ", info->nFrameRate,
            ", m_nSourceWidth = ", m_decision.share.m_nSourceWidth,
@@ -63,7 +63,7 @@ KivResult CKivEncodeControllerSimul::SetCaptureSourceResolution(uint32_t widthHe
     if (size == std::pair(share.m_nCaptureSourceWidth, share.m_nCaptureSourceHeight)) return ZEL_S_OK;
     std::tie(share.m_nCaptureSourceWidth, share.m_nCaptureSourceHeight) = size;
     KivLog(2, kLogHead, "ENCODECONTROL_CAPTURESOLUTION", ", m_nCaptureSourceWidth = ", size.first,
-           ", m_nCaptureSourceHeight = ", size.second, ",", SourceTypeTag(source_type), ",[CheckPoint]");
+           ", m_nCaptureSourceHeight = ", size.second, ",", KivSourceTag(source_type), ",[CheckPoint]");
     Regenerate();
     return ZEL_S_OK;
 }
@@ -75,7 +75,7 @@ KivResult CKivEncodeControllerSimul::SetConfigMaxResolution(uint32_t widthHeight
     if (size == std::pair(share.m_nConfigWidth, share.m_nConfigHeight)) return ZEL_S_OK;
     std::tie(share.m_nConfigWidth, share.m_nConfigHeight) = size;
     KivLog(2, kLogHead, "ENCODECONTROL_CONFIG_MAX_RESOLUTION", ", m_nConfigWidth = ", size.first,
-           ", m_nConfigHeight = ", size.second, ",", SourceTypeTag(m_inputs.m_eSourceType), ",[CheckPoint]");
+           ", m_nConfigHeight = ", size.second, ",", KivSourceTag(m_inputs.m_eSourceType), ",[CheckPoint]");
     Regenerate();
     return ZEL_S_OK;
 }
@@ -84,7 +84,7 @@ void CKivEncodeControllerSimul::SetDownSampleLimit(uint32_t& limit, uint32_t val
                                                    const char* name) {
     if (value == 0) return;
     const bool changed = std::exchange(limit, value) != value;
-    KivLog(2, kLogHead, option, ", ", name, " = ", value, ",", SourceTypeTag(m_inputs.m_eSourceType),
+    KivLog(2, kLogHead, option, ", ", name, " = ", value, ",", KivSourceTag(m_inputs.m_eSourceType),
            ",[CheckPoint]");
     if (changed) Regenerate();
 }
@@ -113,7 +113,7 @@ KivResult CKivEncodeControllerSimul::SetDownSampleMaxFS(uint32_t macroblocks) {
 KivResult CKivEncodeControllerSimul::SetLegacyLandscape(bool on) {
     CKoMutexGuardT guard(m_lock);
     const bool changed = std::exchange(m_inputs.share.m_bLegacyLandscape, on) != on;
-    KivLog(2, "[CheckPoint]", SourceTypeTag(m_inputs.m_eSourceType), kLogHead, "ENCODECONTROL_LEGACY_LANDSCAP ",
+    KivLog(2, "[CheckPoint]", KivSourceTag(m_inputs.m_eSourceType), kLogHead, "ENCODECONTROL_LEGACY_LANDSCAP ",
            ", ", "m_bLegacyLandscape", "=", on);
     if (changed) Regenerate();
     return ZEL_S_OK;
@@ -123,7 +123,7 @@ KivResult CKivEncodeControllerSimul::SetChangeSharingResolutionForUplink(bool en
     CKoMutexGuardT guard(m_lock);
     if (std::exchange(m_inputs.share.m_bEnableChangeSharingResolutionForUplink, enable) == enable)
         return ZEL_S_OK;
-    KivLog(2, "[CheckPoint]", SourceTypeTag(m_inputs.m_eSourceType), kLogHead,
+    KivLog(2, "[CheckPoint]", KivSourceTag(m_inputs.m_eSourceType), kLogHead,
            "ENCODECONTROL_CHANGE_SHARING_RESOLUTION_FOR_UPLINK ", ", ",
            "m_bEnableChangeSharingResolutionForUplink", "=", enable);
     Regenerate();

@@ -8,14 +8,6 @@
 
 namespace torva {
 
-const char* SourceTypeTag(int32_t source_type) {
-    static constexpr const char* kTags[] = {
-        "[Unknown]", "[Video]", "[SVS]", "[ScreenShare]", "[Avatar]", "[File]", "[ScreenShare][HighFpsShare]",
-    };
-    return source_type > 0 && source_type < static_cast<int32_t>(std::size(kTags)) ? kTags[source_type]
-                                                                                   : kTags[0];
-}
-
 void TraceTakenSubscription(int32_t source_type, const KivVideoEncCapability& taken) {
     KivLog(2, kLogHead, "SetOption()", ", ENCODECONTROL_SUB_MULTI_STREAM ", ", SourceType = ", source_type,
            ", uProfileLevelID = ", taken.uProfileLevelID, ", uMaxMBPS = ", taken.uMaxMBPS,
@@ -145,7 +137,7 @@ void TraceHandedOutStream(int32_t stream, int32_t source_type, uint32_t max_payl
         ", max_target_bitrate = ", param.max_target_bitrate[stream],
         ", max_bitrate = ", param.max_bitrate[stream], ", nNumVids = ", param.vids[stream].nNumVids,
         ", uProfileLevelIdc = ", param.uProfileLevelIdc[stream], ", m_nMaxPayloadSize = ", max_payload_size,
-        ", m_sVideoMaxEncCapability.uMaxNalUnitSize = ", max_nal_unit_size, ",", SourceTypeTag(source_type),
+        ", m_sVideoMaxEncCapability.uMaxNalUnitSize = ", max_nal_unit_size, ",", KivSourceTag(source_type),
         " [this=", controller, "]");
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "KivLog.h"
+#include "KivSourceTag.h"
 
 // Log lines that carry many values. Short ones stand where they are written.
 namespace torva {
@@ -20,8 +21,6 @@ struct Subscriptions;
 struct UplinkLimits;
 
 inline constexpr char kLogHead[] = "[Encode Control] CKivEncodeControllerSimul::";
-
-const char* SourceTypeTag(int32_t source_type);
 
 // Subscriptions
 void TraceTakenSubscription(int32_t source_type, const KivVideoEncCapability& taken);

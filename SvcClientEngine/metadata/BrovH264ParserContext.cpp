@@ -80,7 +80,7 @@ bool BrovH264ParserContext::ExtractUnit(std::span<const uint8_t>& stream, std::s
         } else {
             copy(2);
             ++in;
-            if (in<end&& * in> 3) return false;
+            if (in != end && *in > 3) return false;
         }
     }
     stream = {in, end};

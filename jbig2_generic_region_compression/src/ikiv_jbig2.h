@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 // Codes the pixels of a mask as one JBIG2 generic region (ITU-T T.88, template 0, arithmetic coding). Width and

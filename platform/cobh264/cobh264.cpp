@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <memory>
-
 #include "CSvcDecoder.h"
 #include "CSvcEncoder.h"
 #include "Guard.h"

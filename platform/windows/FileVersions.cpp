@@ -4,6 +4,7 @@
 
 #include "KivFaults.h"
 #include "LocalFiles.h"
+#include "windows.h"
 
 // A library tells its version in a text beside it: "<file>.version" holds "10.0.19045.1". That also serves for
 // files that need not exist.

@@ -3,8 +3,6 @@
 #include <string>
 #include <string_view>
 
-#include "windows.h"
-
 // The same text in the other form; what is malformed becomes replacement characters.
 std::u16string KivWiden(std::string_view text);
 std::string KivNarrow(std::u16string_view wide);

@@ -6,6 +6,7 @@
 #include <climits>
 
 #include "LocalFiles.h"
+#include "windows.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include "KivFaults.h"
 #include "LocalFiles.h"
+#include "windows.h"
 
 // A key is a folder, a value a file: its type, then its data. So a write is safe once the call returns, and
 // processes share the registry without locks.

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "LocalFiles.h"
+#include "windows.h"
 
 namespace {
 

@@ -10,13 +10,13 @@
 #include "H264Judge.h"
 #include "IKivEncoder.h"
 #include "IKivVideoSample.h"
-#include "IKivVideoSampleAllocator.h"
 #include "KivEncodeParam.h"
 #include "KivEncoderOption.h"
 #include "KivSourceInfo.h"
 #include "KivTesting.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
 
 // Both sides of a call as tests play them: an owner that records what an encoder gives, and one of a decoder.
@@ -53,12 +53,6 @@ inline KivEncodeParam MakeRecord(const std::vector<Stream>& streams, uint32_t co
         record.codec_array[i] = codec_type;
     }
     return record;
-}
-
-inline KivPtr<IKivVideoSampleAllocator> MakeAllocator() {
-    KivPtr<IKivVideoSampleAllocator> allocator;
-    CreateVideoSampleAllocator(64, allocator.Out());
-    return allocator;
 }
 
 inline KivPtr<IKivVideoSample> MakeSample(IKivVideoSampleAllocator& allocator, const Picture& picture,

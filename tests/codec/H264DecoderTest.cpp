@@ -1,12 +1,11 @@
 #include "CKivH264SvcDecoder.h"
 
-#include <fstream>
-
 #include "CKivH264SvcParser.h"
 #include "CodecSession.h"
 #include "H264DecoderTarget.h"
 #include "H264Units.h"
 #include "LoadedLibrary.h"
+#include "ReplayCorpus.h"
 
 namespace kivtest {
 namespace {
@@ -178,14 +177,8 @@ TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
 }
 
 TEST_F(H264Decoder, SurvivesTheFuzzersCorpus) {
-    size_t files = 0;
-    for (const auto& entry :
-         std::filesystem::directory_iterator(KIV_TEST_DATA "/../../fuzz/corpus/H264DecoderFuzz")) {
-        std::ifstream file(entry.path(), std::ios::binary);
-        KivFuzz::DecodeH264(Bytes{std::istreambuf_iterator<char>(file), {}});
-        ++files;
-    }
-    EXPECT_GE(files, 6u);
+    EXPECT_GE(KivFuzz::ReplayCorpus("H264DecoderFuzz", [](auto input, auto&&) { KivFuzz::DecodeH264(input); }),
+              6u);
 }
 
 }  // namespace

@@ -75,9 +75,10 @@ TEST_F(ColorConverter, ConvertsPlanesOrRefusesThem) {
                 ASSERT_EQ(result, ZEL_S_OK);
                 const bool whole = is_rgb(from) && is_rgb(to);
                 PictureAccess even = converted;
-                if (to <= 4) even.width &= ~1u, even.height &= ~1u;
+                const uint32_t even_width = width & ~1u, even_height = height & ~1u;
+                if (to <= 4) even.width = even_width, even.height = even_height;
                 ASSERT_TRUE(Shows(even, [&](uint32_t x, uint32_t y) {
-                    return whole || (x < (width & ~1u) && y < (height & ~1u)) ? TestColor(x, y) : kBlack;
+                    return whole || (x < even_width && y < even_height) ? TestColor(x, y) : kBlack;
                 }));
             }
         }

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "IKivVideoSample.h"
-#include "IKivVideoSampleAllocator.h"
+#include "MakeAllocator.h"
 #include "VideoRawDataPack.h"
 
 // Any picture, pixel by pixel, in colours of full range.
@@ -236,9 +236,5 @@ private:
         std::fill_n(data, length, kDirt);
     }
 
-    KivPtr<torva::IKivVideoSampleAllocator> m_pool = [] {
-        KivPtr<torva::IKivVideoSampleAllocator> pool;
-        torva::CreateVideoSampleAllocator(64, pool.Out());
-        return pool;
-    }();
+    KivPtr<torva::IKivVideoSampleAllocator> m_pool = kivtest::MakeAllocator();
 };

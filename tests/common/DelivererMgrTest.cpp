@@ -12,7 +12,6 @@
 #include "CPnUnknown.h"
 #include "KivTesting.h"
 #include "VideoRawDataPack.h"
-#include "ostra.h"
 
 using namespace torva;
 

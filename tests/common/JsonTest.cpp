@@ -1,11 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
 #include <limits>
 #include <random>
 
 #include "CJsonValue.h"
+#include "ReplayCorpus.h"
 
 namespace {
 
@@ -106,10 +105,7 @@ TEST(Json, AnyTextIsSurvived) {
         const std::string rewritten = Rewrite(text + "}");
         ASSERT_FALSE(rewritten.empty());
     }
-    for (const auto& file : std::filesystem::directory_iterator(KIV_TEST_DATA "/../../fuzz/corpus/JsonFuzz")) {
-        std::ifstream stream(file.path(), std::ios::binary);
-        Rewrite(std::string(std::istreambuf_iterator<char>(stream), {}));
-    }
+    KivFuzz::ReplayCorpus("JsonFuzz", [](auto input, auto&&) { Rewrite({input.begin(), input.end()}); });
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 
 #include "CKivVideoSample.h"
 #include "CKivVideoSampleAllocator.h"

@@ -1,9 +1,7 @@
-#include <filesystem>
-#include <fstream>
-#include <iterator>
+#include <gtest/gtest.h>
 
 #include "MetadataTargets.h"
-#include "MetadataTestData.h"
+#include "ReplayCorpus.h"
 
 namespace {
 
@@ -25,13 +23,5 @@ INSTANTIATE_TEST_SUITE_P(Fuzz, CorpusTest,
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(CorpusTest, Replays) {
-    const auto folder = std::filesystem::path(KIV_TEST_DATA "/../../fuzz/corpus") / GetParam().name;
-    size_t count = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-        std::ifstream file(entry.path(), std::ios::binary);
-        const ByteVector input{std::istreambuf_iterator<char>(file), {}};
-        GetParam().target(input);
-        ++count;
-    }
-    EXPECT_GT(count, 0u);
+    EXPECT_GT(KivFuzz::ReplayCorpus(GetParam().name, [](auto input, auto&&) { GetParam().target(input); }), 0u);
 }

@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
 #include "CobH264Session.h"
-#include "H264Target.h"
+#include "H264ParserTarget.h"
 #include "H264Units.h"
 #include "KivTesting.h"
 #include "LoadedLibrary.h"
+#include "ReplayCorpus.h"
 
 namespace {
 
@@ -255,18 +253,13 @@ TEST_F(CobH264ParserTest, SurvivesDamagedInput) {
 
 // Streams with what our encoder does not write: several references, weights, pyramids, fields.
 TEST_F(CobH264ParserTest, ReadsTheFuzzersCorpus) {
-    size_t files = 0;
-    for (const auto& entry :
-         std::filesystem::directory_iterator(KIV_TEST_DATA "/../../fuzz/corpus/ParseH264Fuzz")) {
-        std::ifstream file(entry.path(), std::ios::binary);
-        const Bytes data{std::istreambuf_iterator<char>(file), {}};
+    const auto parse = [&](std::span<const uint8_t> input, const std::string& name) {
         Decoder parser(m_library, true);
-        KivFuzz::ParseAccessUnits(*parser.operator->(), data);
+        KivFuzz::ParseAccessUnits(*parser.operator->(), input);
         // Nothing was lost on the way, so nothing may be taken for damaged.
-        EXPECT_EQ(parser.Get<int32_t>(DECODER_OPTION_KEY_PICTURE_LOST), entry.path().filename() == "444");
-        ++files;
-    }
-    EXPECT_GE(files, 7u);
+        EXPECT_EQ(parser.Get<int32_t>(DECODER_OPTION_KEY_PICTURE_LOST), name == "444");
+    };
+    EXPECT_GE(KivFuzz::ReplayCorpus("ParseH264Fuzz", parse), 7u);
 }
 
 TEST(CobH264LibraryTest, GoesWhenNobodyUsesIt) {

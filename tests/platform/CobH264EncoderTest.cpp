@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <numeric>
 #include <thread>
 
 #include "CobH264Session.h"

@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "KivTesting.h"
+#include "VpTestPicture.h"
 
 namespace {
 
@@ -23,55 +23,19 @@ Instance Create() {
     return Instance(created);
 }
 
-// Planes in blocks of exactly their size.
-struct TestPicture {
-    struct Plane {
-        int width, height;
-    };
-
-    TestPicture(uint32_t format, int width, int height, std::vector<Plane> planes) {
+struct TestPicture : VpTestPicture {
+    TestPicture(uint32_t format, int width, int height) : VpTestPicture(format, width, height) {
+        const VpPicture picture = Descriptor();
+        std::ranges::copy(picture.plane, info.planes);
+        std::ranges::copy(picture.stride, info.strides);
+        if (PlaneCount() == 2) info.planes[2] = info.planes[1] + 1;
         info.width = width;
         info.height = height;
         info.format = format;
-        for (const Plane& plane : planes) {
-            const size_t i = bytes.size();
-            bytes.emplace_back(size_t(plane.width) * plane.height, 7);
-            info.planes[i] = bytes[i].data();
-            info.strides[i] = plane.width;
-        }
-        if (planes.size() == 2) {
-            info.planes[2] = info.planes[1] + 1;
-            info.strides[2] = info.strides[1];
-        }
     }
 
-    std::vector<std::vector<uint8_t>> bytes;
     VPPictureInfo info{};
 };
-
-constexpr uint32_t kI420 = 23;
-
-TestPicture MakePicture(uint32_t format, int width, int height) {
-    switch (format & 0x7FFFFFFF) {
-        case 23:
-        case 24:
-            return {format, width, height, {{width, height}, {width / 2, height / 2}, {width / 2, height / 2}}};
-        case 26:
-        case 29:
-        case 30:
-            return {format, width, height, {{width, height}, {width, height / 2}}};
-        case 9:
-            return {format, width, height, {{width, height}, {width, height}, {width, height}}};
-        case 1:
-        case 5:
-            return {format, width, height, {{3 * width, height}}};
-        case 20:
-        case 22:
-            return {format, width, height, {{2 * width, height}}};
-        default:
-            return {format, width, height, {{4 * width, height}}};
-    }
-}
 
 // An orange: red 240, green 128, blue 16, as the first bytes of each plane.
 struct Type {
@@ -95,9 +59,9 @@ const Type kTypes[] = {{23, {kY, kU, kV}},
                        {9, {{240}, {128}, {16}}}};
 
 void Fill(TestPicture& picture, const Type& type) {
-    for (size_t i = 0; i < picture.bytes.size(); ++i) {
-        for (size_t at = 0; at < picture.bytes[i].size(); ++at) {
-            picture.bytes[i][at] = type.pixel[i][at % type.pixel[i].size()];
+    for (size_t i = 0; i < picture.PlaneCount(); ++i) {
+        for (size_t at = 0; at < picture[i].bytes.size(); ++at) {
+            picture[i].bytes[at] = type.pixel[i][at % type.pixel[i].size()];
         }
     }
 }
@@ -107,15 +71,15 @@ TEST(Lumvex, ConvertsEveryTypeIntoEveryOther) {
     EXPECT_EQ(vp->Init(VP_METHOD_COLORSPACE, nullptr, true), 0);
     for (const Type& from : kTypes) {
         for (const Type& to : kTypes) {
-            TestPicture source = MakePicture(from.format, 34, 18), converted = MakePicture(to.format, 34, 18);
+            TestPicture source(from.format, 34, 18), converted(to.format, 34, 18);
             Fill(source, from);
             ASSERT_EQ(vp->Process(VP_METHOD_COLORSPACE, &source.info, &converted.info, 0), 0)
                 << from.format << " to " << to.format;
-            TestPicture expected = MakePicture(to.format, 34, 18);
+            TestPicture expected(to.format, 34, 18);
             Fill(expected, to);
-            for (size_t i = 0; i < expected.bytes.size(); ++i) {
-                for (size_t at = 0; at < expected.bytes[i].size(); ++at) {
-                    ASSERT_NEAR(converted.bytes[i][at], expected.bytes[i][at], 4)
+            for (size_t i = 0; i < expected.PlaneCount(); ++i) {
+                for (size_t at = 0; at < expected[i].bytes.size(); ++at) {
+                    ASSERT_NEAR(converted[i].bytes[at], expected[i].bytes[at], 4)
                         << from.format << " to " << to.format << ", plane " << i << ", byte " << at;
                 }
             }
@@ -125,7 +89,7 @@ TEST(Lumvex, ConvertsEveryTypeIntoEveryOther) {
 
 TEST(Lumvex, RefusesWhatItCannotConvert) {
     const Instance vp = Create();
-    TestPicture picture = MakePicture(kI420, 16, 16), small = MakePicture(kI420, 8, 8);
+    TestPicture picture(kVpI420, 16, 16), small(kVpI420, 8, 8);
     VPPictureInfo empty{}, unknown = picture.info;
     unknown.format = 50;
     EXPECT_NE(vp->Process(VP_METHOD_COLORSPACE, &picture.info, &empty, 0), 0);
@@ -160,12 +124,12 @@ void ExpectScaled(const VPPictureInfo& scaled, int sourceWidth, int sourceHeight
 
 TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
     const Instance vp = Create();
-    for (const uint32_t format : {kI420, 9u}) {
-        TestPicture source = MakePicture(format, 36, 24);
+    for (const uint32_t format : {kVpI420, kVpRGBPlanar}) {
+        TestPicture source(format, 36, 24);
         for (int i = 0; i < 3; ++i) {
             const int width = source.info.strides[i];
-            for (size_t at = 0; at < source.bytes[i].size(); ++at) {
-                source.bytes[i][at] = uint8_t(Slope(at % width, at / width));
+            for (size_t at = 0; at < source[i].bytes.size(); ++at) {
+                source[i].bytes[at] = uint8_t(Slope(at % width, at / width));
             }
         }
         for (const auto& [width, height] :
@@ -173,9 +137,9 @@ TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
               std::pair(6, 4), std::pair(72, 48), std::pair(36, 24)}) {
             SCOPED_TRACE(std::to_string(format) + " to " + std::to_string(width) + "x" +
                          std::to_string(height));
-            TestPicture given = MakePicture(format, width, height);
+            TestPicture given(format, width, height);
             ASSERT_EQ(vp->Process(VP_METHOD_SCALE, &source.info, &given.info, 0), 0);
-            EXPECT_EQ(given.info.planes[0], given.bytes[0].data());
+            EXPECT_EQ(given.info.planes[0], given[0].bytes.data());
             ExpectScaled(given.info, 36, 24);
 
             VPPictureInfo own{};
@@ -186,11 +150,11 @@ TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
             ExpectScaled(own, 36, 24);
 
             // The record may still hold the planes of an earlier picture.
-            TestPicture before = given;
+            const VpTestPicture before = given;
             VPPictureInfo larger = given.info;
             ASSERT_EQ(vp->Process(VP_METHOD_SUPER_RESOLUTION, &source.info, &larger, 0), 0);
             ExpectScaled(larger, 36, 24);
-            EXPECT_EQ(given.bytes, before.bytes);
+            EXPECT_TRUE(given == before);
             EXPECT_NE(larger.planes[0], given.info.planes[0]);
         }
     }
@@ -198,7 +162,7 @@ TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
 
 TEST(Lumvex, RefusesWhatItCannotScale) {
     const Instance vp = Create();
-    TestPicture source = MakePicture(kI420, 36, 24), scaled = MakePicture(kI420, 24, 16);
+    TestPicture source(kVpI420, 36, 24), scaled(kVpI420, 24, 16);
     auto scale = [&](auto change) {
         VPPictureInfo from = source.info, to = scaled.info;
         change(from, to);
@@ -226,7 +190,7 @@ TEST(Lumvex, TellsFailuresAndTimes) {
     EXPECT_EQ(vp->SetOption(VP_METHOD_INSTANCE, VP_OPTION_TRACE_CALLBACK, &callback), 0);
     EXPECT_EQ(vp->SetOption(VP_METHOD_INSTANCE, VP_OPTION_TRACE_CONTEXT, &told), 0);
 
-    TestPicture source = MakePicture(kI420, 36, 24);
+    TestPicture source(kVpI420, 36, 24);
     VPPictureInfo scaled{};
     EXPECT_EQ(vp->Process(VP_METHOD_SCALE, &source.info, &scaled, 0), VP_RET_INVALID_PARAM);
     EXPECT_EQ(vp->Process(VP_METHOD_SCALE, &source.info, &scaled, 0), VP_RET_INVALID_PARAM);

@@ -18,13 +18,14 @@ public:
     bool ReadStopBits();
 
     bool Failed() const { return m_failed; }
+    size_t Position() const { return m_position; }  // in bits
     size_t BytesLeft() const { return m_data.size() - (m_position + 7) / 8; }
 
 private:
     bool Take(uint64_t bits);
 
     std::span<const uint8_t> m_data;
-    size_t m_position = 0;  // in bits
+    size_t m_position = 0;
     bool m_failed = false;
 };
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "EscapingWriter.h"
+
 namespace torva {
 
 namespace {
@@ -10,25 +12,6 @@ namespace {
 constexpr uint8_t kNalTypeSei = 6;
 constexpr uint8_t kUserDataUnregistered = 5;
 constexpr size_t kMaxShortMessage = 254;  // a size of one byte
-
-// Appends payload bytes, with a 03 wherever two zeros would else begin a start code.
-class EscapingWriter {
-public:
-    explicit EscapingWriter(std::vector<uint8_t>& output) : m_output(output) {}
-
-    void Put(uint8_t byte) {
-        if (m_zeros == 2 && byte <= 3) {
-            m_output.push_back(3);
-            m_zeros = 0;
-        }
-        m_output.push_back(byte);
-        m_zeros = byte == 0 ? m_zeros + 1 : 0;
-    }
-
-private:
-    std::vector<uint8_t>& m_output;
-    uint32_t m_zeros = 0;
-};
 
 }  // namespace
 

@@ -1,12 +1,11 @@
 #include "CSvcDecoder.h"
 
 #include <algorithm>
-#include <array>
-#include <chrono>
 #include <utility>
 
 #include "Guard.h"
 #include "MetadataKind.h"
+#include "Microseconds.h"
 #include "NalUnits.h"
 
 namespace {
@@ -14,11 +13,6 @@ namespace {
 constexpr int64_t kMaxPixels = 1 << 25;
 constexpr int kSilent = 100;  // levels above whatever is shown
 constexpr uint32_t kAveragedPictures = 32;
-
-int64_t GetMicroseconds() {
-    using namespace std::chrono;
-    return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 }  // namespace
 

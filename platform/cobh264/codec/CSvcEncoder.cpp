@@ -1,12 +1,12 @@
 #include "CSvcEncoder.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <numeric>
 #include <utility>
 
 #include "Guard.h"
+#include "Microseconds.h"
 
 namespace {
 
@@ -15,11 +15,6 @@ constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
 constexpr double kLeastFrameRate = 1;
-
-int64_t GetMicroseconds() {
-    using namespace std::chrono;
-    return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 int32_t GetLimit(int32_t limit, int32_t otherwise) {
     return limit > 0 ? std::min(limit, 51) : otherwise;

@@ -11,10 +11,7 @@ class CSyntaxReader {
 public:
     explicit CSyntaxReader(std::span<const uint8_t> data) : m_reader(data) {}
 
-    uint32_t Bits(uint32_t count) {
-        m_position += count;
-        return m_reader.Read(count);
-    }
+    uint32_t Bits(uint32_t count) { return m_reader.Read(count); }
     bool Flag() { return Bits(1) != 0; }
     // Values beyond the limit cannot be.
     uint32_t Unsigned(uint32_t limit = UINT32_MAX) {
@@ -38,11 +35,10 @@ public:
         return 0;
     }
 
-    size_t Position() const { return m_position; }  // in bits
+    size_t Position() const { return m_reader.Position(); }  // in bits
     bool Failed() const { return m_impossible || m_reader.Failed(); }
 
 private:
     torva::KivBitReader m_reader;
-    size_t m_position = 0;
     bool m_impossible = false;
 };

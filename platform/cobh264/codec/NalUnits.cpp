@@ -1,5 +1,7 @@
 #include "NalUnits.h"
 
+#include "EscapingWriter.h"
+
 namespace {
 
 // Where 00 00 01 begins, or the size.
@@ -49,13 +51,6 @@ std::span<const uint8_t> Unescape(std::span<const uint8_t> unit, std::span<uint8
 
 void AppendEscaped(std::span<const uint8_t> plain, std::vector<uint8_t>& output) {
     output.insert(output.end(), kStartCode.begin(), kStartCode.end());
-    uint32_t zeros = 0;
-    for (const uint8_t byte : plain) {
-        if (zeros == 2 && byte <= 3) {
-            output.push_back(3);
-            zeros = 0;
-        }
-        output.push_back(byte);
-        zeros = byte == 0 ? zeros + 1 : 0;
-    }
+    torva::EscapingWriter writer(output);
+    for (const uint8_t byte : plain) writer.Put(byte);
 }
