@@ -20,8 +20,8 @@ struct Framework {
 using Work = std::function<void()>;
 
 // Times the pixel framework's work against libyuv doing the same, where it can, and against a plain copy of so
-// many bytes. They take turns and the best time of each counts, so that other load on the machine matters
-// little.
+// many bytes. They take turns, the first two in changing order because the second finds the pictures in the
+// cache, and the best time of each counts, so that other load on the machine matters little.
 inline void Compare(benchmark::State& state, size_t bytes, const Work& ours, const Work& libyuv) {
     std::vector<uint8_t> copied(bytes, 1), copy(bytes);
     const Work memory = [&] {
@@ -30,8 +30,10 @@ inline void Compare(benchmark::State& state, size_t bytes, const Work& ours, con
     };
     const Work* work[] = {&ours, &libyuv, &memory};
     double best[] = {1e9, 1e9, 1e9};
+    bool swapped = false;
     for (auto _ : state) {
-        for (int i = 0; i < 3; ++i) {
+        swapped = !swapped;
+        for (const int i : {swapped ? 1 : 0, swapped ? 0 : 1, 2}) {
             if (!*work[i]) continue;
             const auto start = std::chrono::steady_clock::now();
             (*work[i])();
