@@ -3,8 +3,8 @@
 // What hosts call to make the engine's objects. Each object comes with one reference for the caller.
 
 #include "IKivDecoder.h"
-#include "IKivEncoder.h"
 #include "IKivEncodeController.h"
+#include "IKivEncoder.h"
 #include "IKivVideoColorspaceConverter.h"
 
 namespace torva {

@@ -15,7 +15,8 @@ namespace KivTesting {
 void SetTime(uint64_t microseconds);
 void AdvanceTime(uint64_t microseconds);
 
-// The next `count` calls of that name fail with the code. Known are the names that stand-ins ask KivTakeFault for.
+// The next `count` calls of that name fail with the code. Known are the names that stand-ins ask KivTakeFault
+// for.
 void FailNext(const char* call, uint32_t code, uint32_t count = 1);
 
 // Keeps the log lines from now on, each as "<level> <tag> <text>\n".

@@ -16,8 +16,8 @@ template <class... Values>
     util_adapter_trace(level, tag, buffer, line.tell());
 }
 
-#define KivLogTag(level, tag, ...)                                                             \
-    do {                                                                                       \
+#define KivLogTag(level, tag, ...)                                                           \
+    do {                                                                                     \
         if (get_external_trace_mask() >= (level)) KivWriteLine((level), (tag), __VA_ARGS__); \
     } while (false)
 
@@ -27,8 +27,8 @@ template <class... Values>
 #define KivLogThis(level, ...) KivLog(level, __VA_ARGS__, " [this=", static_cast<const void*>(this), "]")
 
 // For lines that would repeat with every picture: writes the first of each n.
-#define KivLogEvery(n, level, ...)                                                                       \
-    do {                                                                                                 \
-        static std::atomic<uint32_t> kiv_count{0};                                                       \
+#define KivLogEvery(n, level, ...)                                                                    \
+    do {                                                                                              \
+        static std::atomic<uint32_t> kiv_count{0};                                                    \
         if (kiv_count.fetch_add(1, std::memory_order_relaxed) % (n) == 0) KivLog(level, __VA_ARGS__); \
     } while (false)

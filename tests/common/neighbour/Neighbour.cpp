@@ -1,1 +1,3 @@
-extern "C" int GetAnswer() { return 42; }
+extern "C" int GetAnswer() {
+    return 42;
+}
