@@ -151,7 +151,7 @@ KivResult CKivH264SvcDecoder::GetOption(uint32_t option, void* value) {
 
 KivResult CKivH264SvcDecoder::SetP2Pmode(uint8_t on) {
     m_bP2P = on != 0;
-    KivLog(2, "CKivH264SvcDecoder::SetP2Pmode is ", on, KivThis{this});
+    KivLogThis(2, "CKivH264SvcDecoder::SetP2Pmode is ", on);
     return ZEL_S_OK;
 }
 

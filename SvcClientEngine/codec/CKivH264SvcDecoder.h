@@ -81,7 +81,7 @@ private:
     CKivVideoColorspaceConverter m_Converter;
     bool m_bInitialized = false;
     uint32_t m_iColorSpace = CODEC_FORMAT_I420;  // of the pictures that come out
-    uint32_t m_eCodecType = 1;
+    std::atomic<uint32_t> m_eCodecType{1};
     std::atomic<bool> m_bP2P{false};
     bool m_bSeiCallbackEnabled = false;
 

@@ -27,6 +27,19 @@ bool IsOutputType(uint32_t video_type) {
     }
 }
 
+// The size is that of either library's record.
+template <class Record>
+KivPictureView ViewI420(uint8_t* const planes[3], int32_t luma_stride, int32_t chroma_stride,
+                        const Record& size) {
+    const auto luma = static_cast<uint32_t>(luma_stride);
+    const auto chroma = static_cast<uint32_t>(chroma_stride);
+    return {zel::ZelI420,
+            static_cast<uint32_t>(size.width),
+            static_cast<uint32_t>(size.height),
+            {planes[0], planes[1], planes[2]},
+            {luma, chroma, chroma}};
+}
+
 }  // namespace
 
 KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_errors) {
@@ -44,10 +57,7 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
     }
     KivVideoFormat format{
         video_type, decoded.width, decoded.height, 0, static_cast<uint32_t>(m_Info.output_time_stamp), 0, 0};
-    const uint8_t* planes[3] = {m_Planes[0], m_Planes[1], m_Planes[2]};
-    uint32_t strides[3] = {static_cast<uint32_t>(m_Info.luma_stride),
-                           static_cast<uint32_t>(m_Info.chroma_stride),
-                           static_cast<uint32_t>(m_Info.chroma_stride)};
+    KivPictureView picture = ViewI420(m_Planes, m_Info.luma_stride, m_Info.chroma_stride, m_Info);
     if (video_type == zel::ZelI420) {
         uint64_t side_data = 0;
         if (m_pDecoder->GetParam(DECODER_OPTION_SIDE_DATA, &side_data) == 0)
@@ -56,30 +66,15 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
                                               &m_KivSrPictureRecord);
         if (format.width != decoded.width || format.height != decoded.height) {
             const VPPictureInfo& larger = m_KivSrPictureRecord;
-            std::copy(std::begin(larger.planes), std::end(larger.planes), planes);
-            strides[0] = static_cast<uint32_t>(larger.strides[0]);
-            strides[1] = strides[2] = static_cast<uint32_t>(larger.strides[1]);
-            format.width = static_cast<uint32_t>(larger.width);
-            format.height = static_cast<uint32_t>(larger.height);
+            picture = ViewI420(larger.planes, larger.strides[0], larger.strides[1], larger);
+            format.width = picture.width;
+            format.height = picture.height;
         }
     }
 
     KivPtr<IKivVideoSample> sample;
     if (m_pSampleAllocator->GetSample(&format, sample.Out(), true) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
-    uint8_t* sample_planes[3] = {};
-    uint32_t sample_strides[3] = {};
-    uint32_t plane_count = 0;
-    sample->GetPlaneCount(&plane_count);
-    for (uint32_t i = 0; i < plane_count; ++i) {
-        sample->GetPlanePointer(&sample_planes[i], i);
-        sample->GetPlaneStride(&sample_strides[i], i);
-    }
-    if (plane_count == 0) {
-        sample->GetDataPointer(&sample_planes[0]);
-        sample->GetPitch(&sample_strides[0]);
-    }
-    const KivResult result = m_Converter.DoConvert(zel::ZelI420, format.width, format.height, planes, strides,
-                                                   video_type, sample_planes, sample_strides);
+    const KivResult result = m_Converter.DoConvert(picture, KivViewSample(sample.Get()));
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0,
                     "CKivH264SvcDecoder::DecodeFrame , colorspace convert process failed! m_iColorSpace = ",

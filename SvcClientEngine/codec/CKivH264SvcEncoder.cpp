@@ -31,9 +31,9 @@ IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* 
 CKivH264SvcEncoder::CKivH264SvcEncoder() = default;
 
 CKivH264SvcEncoder::~CKivH264SvcEncoder() {
-    KivLog(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder begin", KivThis{this});
+    KivLogThis(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder begin");
     CKivH264SvcEncoder::Uninit();
-    KivLog(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder end", KivThis{this});
+    KivLogThis(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder end");
     KivLog(2, "CKivH264SvcEncoder::~CKivH264SvcEncoder,", m_Speaker);
     if (m_pDataDumpFileRawCapture) CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
 }
@@ -100,9 +100,9 @@ void CKivH264SvcEncoder::initVP() {
 KivResult CKivH264SvcEncoder::Uninit() {
     Guard guard(m_EncoderLock);
     if (!m_bInitialized) return ZEL_S_OK;
-    KivLog(3, "CKivH264SvcEncoder::UnInit begin, pEncoder=", static_cast<const void*>(m_pEncoder.get()),
-           ",spfuncDestroy=", reinterpret_cast<const void*>(spfuncDestroy), KivThis{this});
-    if (!m_pEncoder) KivLog(1, "CKivH264SvcEncoder::UnInit(), pEncoder is NULL!", KivThis{this});
+    KivLogThis(3, "CKivH264SvcEncoder::UnInit begin, pEncoder=", static_cast<const void*>(m_pEncoder.get()),
+               ",spfuncDestroy=", reinterpret_cast<const void*>(spfuncDestroy));
+    if (!m_pEncoder) KivLogThis(1, "CKivH264SvcEncoder::UnInit(), pEncoder is NULL!");
     m_pEncoder.reset();
     spfuncCreate = nullptr;
     spfuncDestroy = nullptr;
@@ -121,7 +121,7 @@ KivResult CKivH264SvcEncoder::Uninit() {
     m_Options.downsampling = false;
     if (m_pVideoProcess) m_pVideoProcess->Uninit(VP_METHOD_SCALE);
     m_pVideoProcess.reset();
-    KivLog(3, "CKivH264SvcEncoder::UnInit end", KivThis{this});
+    KivLogThis(3, "CKivH264SvcEncoder::UnInit end");
     KivLog(2, "CKivH264SvcEncoder::UnInit,", m_Speaker);
     return ZEL_S_OK;
 }
@@ -189,8 +189,7 @@ KivResult CKivH264SvcEncoder::CreateCodec() {
     if (!created) return ZEL_E_FAIL;
     const std::shared_ptr<CodecEncoder> codec(created, [this, destroy = spfuncDestroy](CodecEncoder* encoder) {
         if (const int32_t result = encoder->Close(); result != 0) {
-            KivLog(1, "CKivH264SvcEncoder::UnInit(), encoder uninitialize failed, lret=", result,
-                   KivThis{this});
+            KivLogThis(1, "CKivH264SvcEncoder::UnInit(), encoder uninitialize failed, lret=", result);
         }
         destroy(encoder);
     });

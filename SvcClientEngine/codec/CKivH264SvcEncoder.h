@@ -56,10 +56,6 @@ public:
 
 private:
     using Guard = CKoMutexGuardT<CKoMutexThreadRecursive>;
-    struct Picture {  // I420
-        uint8_t* planes[3];
-        uint32_t strides[3];
-    };
 
     ~CKivH264SvcEncoder() override;
     KivResult OnDataDropped(uint32_t frame_idc, uint32_t drop_priority, uint32_t drop_size,
@@ -73,16 +69,15 @@ private:
 
     // Input.
     void DumpInput(IKivVideoSample* sample, const KivVideoFormat& format);
-    KivResult ConvertToI420(const KivVideoFormat& format, const uint8_t* const planes[3],
-                            const uint32_t strides[3], Picture* picture);
+    KivResult ConvertToI420(const KivVideoFormat& format, const KivPictureView& source);
     KivPtr<IKivVideoSample> DownsampleFrame(const KivPtr<IKivVideoSample>& picture);
-    bool ScaleInto(IKivVideoSample* source, IKivVideoSample* target, uint32_t width, uint32_t height);
+    bool ScaleInto(IKivVideoSample* source, IKivVideoSample* target);
     void TrackInputSize(const KivVideoFormat& format);
     bool TrackFrameRate(uint32_t time_stamp);
     void ApplyPendingROI();
     void ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height);
     void CaptureStatistics(uint32_t time_stamp);
-    static CodecSourcePicture SourcePicture(const Picture& picture, const KivVideoFormat& format);
+    static CodecSourcePicture SourcePicture(const KivPictureView& picture, uint32_t time_stamp);
     static uint32_t LayerLength(const CodecLayerBSInfo& layer);
     static uint32_t GetTotalBitstreamLength(const CodecFrameBSInfo& info);
 
@@ -122,7 +117,7 @@ private:
     CFrameRateMonitor m_FrameRateMonitor;
     CFrameRateFilter m_FrameRateFilter;
     KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
-    KivPtr<IKivVideoSample> m_pConversionSample;
+    KivPtr<IKivVideoSample> m_pConversionSample;  // what ConvertToI420 fills
     std::unique_ptr<CKivVideoColorspaceConverter> m_pConverter;
     KivVideoProcessPtr m_pVideoProcess;  // scales; null: pictures are coded at their own size
     std::unique_ptr<CKivDataDumpFile> m_pDataDumpFileRawCapture;

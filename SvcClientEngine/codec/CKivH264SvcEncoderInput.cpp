@@ -12,13 +12,6 @@ namespace {
 constexpr uint32_t kDumpLimit = 100;  // pictures
 constexpr uint32_t kStatisticsPeriodMs = 10000;
 
-void GetPlanes(IKivVideoSample* sample, uint8_t* planes[3], uint32_t strides[3]) {
-    for (uint32_t i = 0; i < 3; ++i) {
-        sample->GetPlanePointer(&planes[i], i);
-        sample->GetPlaneStride(&strides[i], i);
-    }
-}
-
 }  // namespace
 
 KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
@@ -38,17 +31,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
 
     KivPtr<IKivVideoSample> picture(sample);
     if (format.video_type != zel::ZelI420) {
-        uint8_t* planes[3] = {data, nullptr, nullptr};
-        uint32_t strides[3] = {};
-        uint8_t planar = 0;
-        sample->IsPlanar(&planar);
-        if (planar) {
-            GetPlanes(sample, planes, strides);
-        } else {
-            sample->GetPitch(&strides[0]);
-        }
-        Picture converted;
-        if (const KivResult result = ConvertToI420(format, planes, strides, &converted); result != ZEL_S_OK) {
+        if (const KivResult result = ConvertToI420(format, KivViewSample(sample)); result != ZEL_S_OK) {
             KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed", KivThis{this});
             return result;
         }
@@ -64,9 +47,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     const std::shared_ptr<CodecEncoder> codec = m_pEncoder;
     if (!codec) return ZEL_E_FAIL;
 
-    Picture planes;
-    GetPlanes(picture.Get(), planes.planes, planes.strides);
-    const CodecSourcePicture source = SourcePicture(planes, format);
+    const CodecSourcePicture source = SourcePicture(KivViewSample(picture.Get()), format.timestamp);
     m_Feedback.ApplyTo(*codec, m_Speaker);
     ApplyPendingROI();
     ApplySampleROI(picture.Get(), format.width, format.height);
@@ -81,7 +62,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
         return ZEL_E_FAIL;
     }
     if (m_FrameBSInfo.frame_type == CODEC_FRAME_SKIPPED) {
-        KivLog(3, "CKivH264SvcEncoder::EncodeFrame skip a frame", KivThis{this});
+        KivLogThis(3, "CKivH264SvcEncoder::EncodeFrame skip a frame");
         return ZEL_S_OK;
     }
     CaptureStatistics(format.timestamp);
@@ -104,8 +85,8 @@ void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat
         sample->GetDataPointer(&data);
         sample->GetDataLength(&length);
         sample->GetPitch(&pitch);
-        KivLog(4, "CKivH264SvcEncoder::m_pDataDumpFileRawCapture, ulDataLength = ", length,
-               ", ulDataStride =", pitch, KivThis{this});
+        KivLogThis(4, "CKivH264SvcEncoder::m_pDataDumpFileRawCapture, ulDataLength = ", length,
+                   ", ulDataStride =", pitch);
         const uint32_t info[] = {format.video_type, format.timestamp, format.width, format.height};
         const KivDumpBlob blob{sizeof(info), info};
         CKivDataDumpManager::WriteDataDump(m_pDataDumpFileRawCapture.get(), data, length, {&blob, 1});
@@ -118,8 +99,7 @@ void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat
     }
 }
 
-KivResult CKivH264SvcEncoder::ConvertToI420(const KivVideoFormat& format, const uint8_t* const planes[3],
-                                            const uint32_t strides[3], Picture* picture) {
+KivResult CKivH264SvcEncoder::ConvertToI420(const KivVideoFormat& format, const KivPictureView& source) {
     KivVideoFormat target = format;
     target.video_type = zel::ZelI420;
     if (m_pConversionSample) {
@@ -132,9 +112,7 @@ KivResult CKivH264SvcEncoder::ConvertToI420(const KivVideoFormat& format, const 
         return ZEL_E_OUTOFMEMORY;
     }
     m_pConversionSample->SetVideoFormat(&target);
-    GetPlanes(m_pConversionSample.Get(), picture->planes, picture->strides);
-    const KivResult result = m_pConverter->DoConvert(format.video_type, format.width, format.height, planes,
-                                                     strides, zel::ZelI420, picture->planes, picture->strides);
+    const KivResult result = m_pConverter->DoConvert(source, KivViewSample(m_pConversionSample.Get()));
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, DoConvert failed, lret=", result, KivThis{this});
     }
@@ -156,8 +134,8 @@ KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVid
     height = std::min(height, format.height);
     if (width == format.width && height == format.height) return picture;
     if (width >= format.width || height >= format.height) {
-        KivLog(1, "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),source frame size: ", format.width, "x",
-               format.height, " is not larger than target frame size: ", width, "x", height, KivThis{this});
+        KivLogThis(1, "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),source frame size: ", format.width,
+                   "x", format.height, " is not larger than target frame size: ", width, "x", height);
         return picture;
     }
 
@@ -171,7 +149,7 @@ KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVid
                     "VideoSampleAllocator!");
         return picture;
     }
-    if (!ScaleInto(picture.Get(), scaled.Get(), width, height)) return picture;
+    if (!ScaleInto(picture.Get(), scaled.Get())) return picture;
 
     KivRect rects[kKivMaxSampleRects];
     uint32_t count = kKivMaxSampleRects;
@@ -193,23 +171,10 @@ KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVid
     return scaled;
 }
 
-bool CKivH264SvcEncoder::ScaleInto(IKivVideoSample* source, IKivVideoSample* target, uint32_t width,
-                                   uint32_t height) {
-    KivVideoFormat format{};
-    source->GetVideoFormat(&format);
-    VPPictureInfo from{};
-    uint32_t strides[3] = {};
-    GetPlanes(source, from.planes, strides);
-    std::copy(std::begin(strides), std::end(strides), from.strides);
-    from.width = static_cast<int32_t>(format.width);
-    from.height = static_cast<int32_t>(format.height);
-    from.format = CODEC_FORMAT_I420;
+bool CKivH264SvcEncoder::ScaleInto(IKivVideoSample* source, IKivVideoSample* target) {
+    const VPPictureInfo from = KivDescribeForVideoProcess(KivViewSample(source));
     // The library fills the sample itself: no copy out of memory of its own.
-    VPPictureInfo to{};
-    GetPlanes(target, to.planes, strides);
-    std::copy(std::begin(strides), std::end(strides), to.strides);
-    to.width = static_cast<int32_t>(width);
-    to.height = static_cast<int32_t>(height);
+    VPPictureInfo to = KivDescribeForVideoProcess(KivViewSample(target));
     const int32_t result = m_pVideoProcess->Process(VP_METHOD_SCALE, &from, &to, 0);
     KivEndSampleAccess(source);
     if (result != VP_RET_SUCCESS) {
@@ -232,7 +197,7 @@ void CKivH264SvcEncoder::TrackInputSize(const KivVideoFormat& format) {
 
 // False: the picture is one too many.
 bool CKivH264SvcEncoder::TrackFrameRate(uint32_t time_stamp) {
-    KivLog(4, "CKivH264SvcEncoder::EncodeFrame capture frame time_stamp = ", time_stamp, KivThis{this});
+    KivLogThis(4, "CKivH264SvcEncoder::EncodeFrame capture frame time_stamp = ", time_stamp);
     bool changed = false;
     const float frame_rate = m_FrameRateMonitor.CalcFps(time_stamp, &changed);
     if (changed) {
@@ -247,16 +212,16 @@ bool CKivH264SvcEncoder::TrackFrameRate(uint32_t time_stamp) {
            m_bKeyFramePending;
 }
 
-CodecSourcePicture CKivH264SvcEncoder::SourcePicture(const Picture& picture, const KivVideoFormat& format) {
+CodecSourcePicture CKivH264SvcEncoder::SourcePicture(const KivPictureView& picture, uint32_t time_stamp) {
     CodecSourcePicture source{};
     source.format = CODEC_FORMAT_I420;
     for (int i = 0; i < 3; ++i) {
         source.planes[i] = picture.planes[i];
         source.strides[i] = static_cast<int32_t>(picture.strides[i]);
     }
-    source.width = static_cast<int32_t>(format.width);
-    source.height = static_cast<int32_t>(format.height);
-    source.time_stamp = format.timestamp;
+    source.width = static_cast<int32_t>(picture.width);
+    source.height = static_cast<int32_t>(picture.height);
+    source.time_stamp = time_stamp;
     return source;
 }
 
@@ -329,19 +294,18 @@ KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const 
     Guard guard(m_EncoderLock);
     if (!m_bInitialized || !m_bHasStreams) return ZEL_E_FAIL;
 
-    Picture picture{};
+    KivPictureView picture{format->video_type, format->width, format->height, {}, {}};
     if (const KivResult result =
             KivGetVideoPlanes(*format, const_cast<uint8_t*>(data), picture.planes, picture.strides);
         result != ZEL_S_OK) {
         return result;
     }
     if (format->video_type != zel::ZelI420) {
-        const Picture source = picture;
-        if (const KivResult result = ConvertToI420(*format, source.planes, source.strides, &picture);
-            result != ZEL_S_OK) {
+        if (const KivResult result = ConvertToI420(*format, picture); result != ZEL_S_OK) {
             KivLog(0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed,", m_Speaker);
             return result;
         }
+        picture = KivViewSample(m_pConversionSample.Get());
     }
     if (format->width != m_Input.width || format->height != m_Input.height) {
         KivLog(2, "CKivH264SvcEncoder::GetPauseFrame Input video size is changed from ", m_Input.width, "x",
@@ -352,7 +316,7 @@ KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const 
     UpdateEncodeParam();
     if (!m_pEncoder) return ZEL_E_FAIL;
 
-    const CodecSourcePicture source = SourcePicture(picture, *format);
+    const CodecSourcePicture source = SourcePicture(picture, format->timestamp);
     m_pEncoder->ForceIntraPicture(1, -1);
     if (m_pEncoder->EncodePicture(&source, &m_FrameBSInfo) != 0) return ZEL_E_FAIL;
     m_pEncoder->ForceIntraPicture(1, -1);  // the stream that goes on doesn't refer to the pause frame
@@ -363,14 +327,13 @@ KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const 
         const CodecLayerBSInfo& layer = m_FrameBSInfo.layers[i];
         const uint32_t layer_length = LayerLength(layer);
         if (layer_length == 0) {
-            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame Layer len is invalid, iLayerLen=", layer_length,
-                   ", layer_index=", i, KivThis{this});
+            KivLogThis(1, "CKivH264SvcEncoder::GetPauseFrame Layer len is invalid, iLayerLen=", layer_length,
+                       ", layer_index=", i);
         } else if (!layer.bs_buf) {
-            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame Layer buffer is invalid, pLayerBuffer=",
-                   static_cast<const void*>(layer.bs_buf), ", layer_index=", i, KivThis{this});
+            KivLogThis(1, "CKivH264SvcEncoder::GetPauseFrame Layer buffer is invalid, pLayerBuffer=",
+                       static_cast<const void*>(layer.bs_buf), ", layer_index=", i);
         } else if (layer.bs_buf[0] != 0) {
-            KivLog(1, "CKivH264SvcEncoder::GetPauseFrame WRONG BIT STREAM(pLayerBuffer[0] != 0)",
-                   KivThis{this});
+            KivLogThis(1, "CKivH264SvcEncoder::GetPauseFrame WRONG BIT STREAM(pLayerBuffer[0] != 0)");
         } else {
             m_PauseFrame.insert(m_PauseFrame.end(), layer.bs_buf, layer.bs_buf + layer_length);
         }

@@ -1,4 +1,5 @@
 #include "CKivH264SvcEncoder.h"
+#include "ImmersiveVideoEncDec.h"
 
 namespace torva {
 namespace {
@@ -148,11 +149,11 @@ KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value
                                           static_cast<int32_t>(value.height),
                                           static_cast<int32_t>(value.share_width),
                                           static_cast<int32_t>(value.share_height)};
-    const CodecImmersiveRecord record{17, &position, nullptr};
+    const CodecImmersiveRecord record{immersive::IMMERSIVE_POSITION, &position, nullptr};
     const int32_t result = m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
-    KivLog(3, "CKivH264SvcEncoder::SetOption x=", value.x, " y=", value.y, " w=", value.width,
-           " h=", value.height, " shareW=", value.share_width, " shareH=", value.share_height,
-           " m_pEncoder= ", static_cast<const void*>(m_pEncoder.get()), " res=", result, KivThis{this});
+    KivLogThis(3, "CKivH264SvcEncoder::SetOption x=", value.x, " y=", value.y, " w=", value.width,
+               " h=", value.height, " shareW=", value.share_width, " shareH=", value.share_height,
+               " m_pEncoder= ", static_cast<const void*>(m_pEncoder.get()), " res=", result);
     return result == 0 ? ZEL_S_OK : ZEL_E_FAIL;
 }
 

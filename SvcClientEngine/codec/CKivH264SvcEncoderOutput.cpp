@@ -44,15 +44,14 @@ void CKivH264SvcEncoder::OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp
                 KivLog(2, "CKivH264SvcEncoder::OnFrameEncoded, SPS NAL, nalType=", nal_type,
                        ", layer_num=", layer_num, ", mode_num=", record.mode_num, ",", m_Speaker);
             } else {
-                KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded, NAL need send to all layers, nalType=", nal_type,
-                       ", layer_num=", layer_num, ", mode_num=", record.mode_num, KivThis{this});
+                KivLogThis(3, "CKivH264SvcEncoder::OnFrameEncoded, NAL need send to all layers, nalType=",
+                           nal_type, ", layer_num=", layer_num, ", mode_num=", record.mode_num);
             }
             DeliverToAllLayers(codec, time_stamp, layer, i);
         } else {
             FillOutPut(time_stamp, layer);
-            KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=false,codec type = ",
-                   m_Options.m_SourceInfo.nType, ", idx = ", i, " nTotalLen = ", m_Output.nTotalLen,
-                   KivThis{this});
+            KivLogThis(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=false,codec type = ",
+                       m_Options.m_SourceInfo.nType, ", idx = ", i, " nTotalLen = ", m_Output.nTotalLen);
             FillStatistics(codec, layer);
             FillLayerStatistics(codec, layer);
             DeliverEncodedFrame(m_Output);
@@ -71,8 +70,7 @@ void CKivH264SvcEncoder::OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp
     }
     m_uBytesInWindow += total_length;
     m_uAvgFrameQp = m_Output.average_frame_qp;
-    KivLog(4, "CKivH264SvcEncoder encoder total size = ", total_length, "  time_stamp(ms) = ", time_stamp,
-           KivThis{this});
+    KivLogThis(4, "CKivH264SvcEncoder encoder total size = ", total_length, "  time_stamp(ms) = ", time_stamp);
 }
 
 void CKivH264SvcEncoder::DeliverToAllLayers(CodecEncoder& codec, uint32_t time_stamp, CodecLayerBSInfo layer,
@@ -80,9 +78,8 @@ void CKivH264SvcEncoder::DeliverToAllLayers(CodecEncoder& codec, uint32_t time_s
     for (int32_t k = 0; k < m_CodedParam.spatial_layer_num; ++k) {
         layer.spatial_id = static_cast<uint8_t>(k);
         FillOutPut(time_stamp, layer);
-        KivLog(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=true, codec type = ",
-               m_Options.m_SourceInfo.nType, ", idx = ", index, " nTotalLen = ", m_Output.nTotalLen,
-               KivThis{this});
+        KivLogThis(3, "CKivH264SvcEncoder::OnFrameEncoded() layerMapAll=true, codec type = ",
+                   m_Options.m_SourceInfo.nType, ", idx = ", index, " nTotalLen = ", m_Output.nTotalLen);
         FillStatistics(codec, layer);
         DeliverEncodedFrame(m_Output);
     }

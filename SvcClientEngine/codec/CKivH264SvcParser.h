@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "CKivCodecDecoderHolder.h"
 #include "CPnUnknown.h"
 #include "IKivDecoder.h"
@@ -47,7 +49,7 @@ private:
     IKivVideoDecoderSink* m_pSink = nullptr;
     const KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
     bool m_bInitialized = false;
-    uint32_t m_eCodecType = 1;
+    std::atomic<uint32_t> m_eCodecType{1};
     bool m_bInError = false;
 };
 

@@ -73,12 +73,15 @@ KivResult CKivVideoColorspaceConverter::DoConvert(uint32_t source_type, uint32_t
                                                   const uint32_t source_strides[3], uint32_t destination_type,
                                                   uint8_t* const destination_planes[3],
                                                   const uint32_t destination_strides[3]) {
+    return DoConvert(KivViewPlanes(source_type, width, height, source_planes, source_strides),
+                     KivViewPlanes(destination_type, width, height, destination_planes, destination_strides));
+}
+
+KivResult CKivVideoColorspaceConverter::DoConvert(const KivPictureView& source,
+                                                  const KivPictureView& destination) {
     if (!m_pBrovVP) return ZEL_E_INVALIDARG;
-    const KivPictureView source = KivViewPlanes(source_type, width, height, source_planes, source_strides);
-    KivPictureView destination =
-        KivViewPlanes(destination_type, width, height, destination_planes, destination_strides);
-    if (KivIs420(destination_type)) destination = KivCutToEven(destination);
-    return ConvertPicture(source, destination, 0, kPlanes);
+    const bool even = KivIs420(destination.video_type);
+    return ConvertPicture(source, even ? KivCutToEven(destination) : destination, 0, kPlanes);
 }
 
 KivResult CKivVideoColorspaceConverter::ConvertPicture(const KivPictureView& source,

@@ -10,8 +10,10 @@ class CKivVideoColorspaceConverter : public CKivSampleConverter {
 public:
     uint32_t Init(kivvp::IKivVP** framework) override;
 
-    // Types are zel::ZelVideoType. The destination has room for a picture of the source's size; 4:2:0 pictures
-    // may lack an odd last column and row there.
+    // The destination has room for a picture of the source's size; 4:2:0 pictures may lack an odd last column
+    // and row there.
+    KivResult DoConvert(const KivPictureView& source, const KivPictureView& destination);
+    // The same for planes that lie about. Types are zel::ZelVideoType.
     KivResult DoConvert(uint32_t source_type, uint32_t width, uint32_t height,
                         const uint8_t* const source_planes[3], const uint32_t source_strides[3],
                         uint32_t destination_type, uint8_t* const destination_planes[3],

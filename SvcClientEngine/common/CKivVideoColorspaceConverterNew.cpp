@@ -1,7 +1,5 @@
 #include "CKivVideoColorspaceConverterNew.h"
 
-#include <algorithm>
-
 #include "KivLog.h"
 #include "KivVideoTypes.h"
 
@@ -9,21 +7,13 @@ namespace torva {
 namespace {
 
 KivResult ConvertSampleToVPPictureInfo(const KivPictureView& picture, VPPictureInfo* record) {
-    const uint32_t format = KivVideoTypeToOwnFormat(picture.video_type);
-    if (format == kKivNoPixelFormat) {
+    if (KivVideoTypeToOwnFormat(picture.video_type) == kKivNoPixelFormat) {
         KivLogEvery(
             30, 0, "CKivVideoColorspaceConverterNew::ConvertSampleToVPPictureInfo, not support format, type = ",
             picture.video_type);
         return ZEL_E_NOTIMPL;
     }
-    const KivPictureView whole = KivRepeatPlanes(picture);
-    std::copy_n(whole.planes, 3, record->planes);
-    std::copy_n(whole.strides, 3, record->strides);
-    // The second sample of each pair.
-    if (picture.video_type == zel::ZelNV12 || picture.video_type == zel::ZelNV21) ++record->planes[2];
-    record->width = static_cast<int32_t>(picture.width);
-    record->height = static_cast<int32_t>(picture.height);
-    record->format = format;
+    *record = KivDescribeForVideoProcess(picture);
     return ZEL_S_OK;
 }
 

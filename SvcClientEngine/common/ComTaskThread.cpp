@@ -22,16 +22,7 @@ KivResult ComTaskThread::Stop() {
 
 void ComTaskThread::OnThreadRun() {
     KivLogThis(2, "ComTaskThread::OnThreadRun, Begin. name=", GetName());
-    while (!GetStopFlag()) {
-        CKoTimeValue wait = CKoTimeValue::get_tvMax();
-        m_timer_queue->CheckExpire(&wait, 0);
-        const bool has_timer = wait != CKoTimeValue::get_tvMax();
-        CKoEventList events;
-        if (m_event_queue.PopOrWaitPendingEvents(events, has_timer ? &wait : nullptr, 5) == ZEL_S_OK) {
-            m_event_queue.ProcessEvents(events);
-        }
-    }
-    m_event_queue.DestoryPendingEvents();
+    KoRunEventsAndTimers(*this, m_event_queue, *m_timer_queue);
     KivLog(2, "ComTaskThread::OnThreadRun, End.");
 }
 

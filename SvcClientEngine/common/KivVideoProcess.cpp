@@ -1,5 +1,8 @@
 #include "KivVideoProcess.h"
 
+#include <algorithm>
+
+#include "KivVideoTypes.h"
 #include "VideoProcessTrace.h"
 
 namespace torva {
@@ -17,6 +20,19 @@ KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result) {
     instance->SetOption(VP_METHOD_INSTANCE, VP_OPTION_TRACE_CALLBACK, &sink);
     instance->SetOption(VP_METHOD_INSTANCE, VP_OPTION_TRACE_CONTEXT, owner);
     return instance;
+}
+
+VPPictureInfo KivDescribeForVideoProcess(const KivPictureView& picture) {
+    const KivPictureView whole = KivRepeatPlanes(picture);
+    VPPictureInfo record{};
+    std::copy_n(whole.planes, 3, record.planes);
+    std::copy_n(whole.strides, 3, record.strides);
+    // The second sample of each pair.
+    if (picture.video_type == zel::ZelNV12 || picture.video_type == zel::ZelNV21) ++record.planes[2];
+    record.width = static_cast<int32_t>(picture.width);
+    record.height = static_cast<int32_t>(picture.height);
+    record.format = KivVideoTypeToOwnFormat(picture.video_type);
+    return record;
 }
 
 }  // namespace torva

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "KivPictureView.h"
 #include "lumvex.h"
 
 namespace torva {
@@ -14,5 +15,8 @@ using KivVideoProcessPtr = std::unique_ptr<IVideoProcess, KivVideoProcessDeleter
 // An instance of the video-processing library whose lines reach the log under its owner's name. Null when the
 // library gives none; *result, where wanted, says why.
 KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result = nullptr);
+
+// A picture as the library takes it.
+VPPictureInfo KivDescribeForVideoProcess(const KivPictureView& picture);
 
 }  // namespace torva

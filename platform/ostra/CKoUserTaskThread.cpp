@@ -16,16 +16,21 @@ KivResult CKoUserTaskThread::Stop() {
 }
 
 void CKoUserTaskThread::OnThreadRun() {
-    while (!GetStopFlag()) {
+    KoRunEventsAndTimers(*this, m_events, *m_timers);
+}
+
+void KoRunEventsAndTimers(AKoThread& thread, CKoEventQueueUsingConditionVariable& queue,
+                          CKoTimerQueueBase& timers) {
+    while (!thread.GetStopFlag()) {
         CKoTimeValue wait = CKoTimeValue::get_tvMax();
-        m_timers->CheckExpire(&wait, 0);
+        timers.CheckExpire(&wait, 0);
+        const bool has_timer = wait != CKoTimeValue::get_tvMax();
         CKoEventList events;
-        if (m_events.PopOrWaitPendingEvents(events, wait == CKoTimeValue::get_tvMax() ? nullptr : &wait, 5) ==
-            ZEL_S_OK) {
-            m_events.ProcessEvents(events);
+        if (queue.PopOrWaitPendingEvents(events, has_timer ? &wait : nullptr, 5) == ZEL_S_OK) {
+            queue.ProcessEvents(events);
         }
     }
-    m_events.DestoryPendingEvents();
+    queue.DestoryPendingEvents();
 }
 
 KivResult CreateUserTaskThread(const char* name, AKoThread** out, int32_t priority, int32_t flag, uint32_t) {

@@ -54,6 +54,11 @@ private:
 AKoThread* GetThread(int32_t kind);
 AKoThread* GetThreadById(uint32_t id);  // null once the thread has ended
 
+// The work of a thread that has both: due timers between batches of at most five events, until its stop flag is
+// set. Events that are left then are destroyed.
+void KoRunEventsAndTimers(AKoThread& thread, CKoEventQueueUsingConditionVariable& queue,
+                          CKoTimerQueueBase& timers);
+
 // Makes and starts a thread with an event queue and timers.
 KivResult CreateUserTaskThread(const char* name, AKoThread** out, int32_t priority = 1, int32_t flag = 1,
                                uint32_t affinity = 0xFFFFFFFF);
