@@ -18,6 +18,7 @@
 #include "KivSourceInfo.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "SilentDecoderSink.h"
 #include "TraceControl.h"
 
 using namespace torva;
@@ -91,7 +92,7 @@ struct Shot {
 };
 
 // One end of a stream: joins the units of a picture, decodes it and keeps what it shows.
-class Receiver final : public IKivVideoDecoderSink {
+class Receiver final : public kivtest::SilentDecoderSink {
 public:
     Receiver()
         : m_decoder(KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
@@ -135,26 +136,6 @@ private:
         wants_key_frame = true;
         return ZEL_S_OK;
     }
-    KivResult OnDecodedAndRendered(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
-    KivResult OnParsedNalUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint8_t) override {
-        return ZEL_S_OK;
-    }
-    KivResult Reserved3() override { return ZEL_S_OK; }
-    KivResult LTRrecoveryRequest(const uint8_t*) override { return ZEL_S_OK; }
-    KivResult OnLTRMarking(const uint8_t*) override { return ZEL_S_OK; }
-    KivResult OnErrorConcealment() override { return ZEL_S_OK; }
-    KivResult OnDataNotSupported() override { return ZEL_S_OK; }
-    KivResult OnCodecXWareTypeChange(uint32_t) override { return ZEL_S_OK; }
-    KivResult OnDecodeContentChange(int32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
-    KivResult OnDecodedSize(const KivDecodedSize*) override { return ZEL_S_OK; }
-    KivResult OnDecodeSEIImmersiveSharingVideoPos(const uint32_t*) override { return ZEL_S_OK; }
-    KivResult Reserved13() override { return ZEL_S_OK; }
-    KivResult SetSuperResSideData(uint64_t) override { return ZEL_S_OK; }
-    KivResult ApplySuperResolutionStrategy(const CodecPictureInfo*, uint8_t* const*, uint32_t*, uint32_t*,
-                                           VPPictureInfo*) override {
-        return ZEL_S_OK;
-    }
-    KivResult OnDecodeColorInfo(const KivColorDescription*) override { return ZEL_S_OK; }
 
     const KivPtr<IKivVideoSampleAllocator> m_pool = MakePool();
     const KivPtr<IKivDecoder> m_decoder;

@@ -21,17 +21,6 @@ int32_t UninitDecodeModule() {
     return 0;
 }
 
-KivResult KivGetCodecDecoderValue(CodecDecoder& decoder, uint32_t option, void* value) {
-    switch (option) {
-        case DECODER_VALUE_STATISTICS:
-            return static_cast<KivResult>(decoder.GetParam(DECODER_OPTION_STATISTICS, value));
-        case DECODER_VALUE_PROFILE:
-            return static_cast<KivResult>(decoder.GetParam(DECODER_OPTION_PROFILE, value));
-        default:
-            return ZEL_S_OK;
-    }
-}
-
 KivResult CKivCodecDecoderHolder::Create() {
     if (InitDecodeModule() != 0) return ZEL_E_OUTOFMEMORY;
     m_uses_module = true;

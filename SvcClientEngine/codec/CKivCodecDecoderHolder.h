@@ -9,13 +9,6 @@ namespace torva {
 int32_t InitDecodeModule();
 int32_t UninitDecodeModule();
 
-// What IKivDecoder::GetOption gives of the library's decoder.
-enum KivDecoderValue : uint32_t {
-    DECODER_VALUE_STATISTICS = 1,  // CodecDecoderStatistics
-    DECODER_VALUE_PROFILE = 2,     // uint32_t
-};
-KivResult KivGetCodecDecoderValue(CodecDecoder& decoder, uint32_t option, void* value);
-
 // One decoder of the H.264 library, with the use of the library that it needs.
 class CKivCodecDecoderHolder {
 public:

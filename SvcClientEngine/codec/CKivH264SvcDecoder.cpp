@@ -142,38 +142,16 @@ KivResult CKivH264SvcDecoder::SetOption(uint32_t option, const void* value) {
     return static_cast<KivResult>(result);
 }
 
-KivResult CKivH264SvcDecoder::GetOption(uint32_t option, void* value) {
-    Guard guard(m_Lock);
-    if (!m_pDecoder) return ZEL_E_POINTER;
-    if (!value) return ZEL_E_INVALIDARG;
-    return KivGetCodecDecoderValue(*m_pDecoder.Get(), option, value);
-}
-
 KivResult CKivH264SvcDecoder::SetP2Pmode(uint8_t on) {
     m_bP2P = on != 0;
     KivLogThis(2, "CKivH264SvcDecoder::SetP2Pmode is ", on);
     return ZEL_S_OK;
 }
 
-KivResult CKivH264SvcDecoder::GetCodecType(uint32_t* codec_type) {
-    if (!codec_type) return ZEL_E_POINTER;
-    *codec_type = m_eCodecType;
-    return ZEL_S_OK;
-}
-
-KivResult CKivH264SvcDecoder::IsHWDecoder(uint32_t* hardware) {
-    if (!hardware) return ZEL_E_POINTER;
-    *hardware = 0;
-    return ZEL_S_OK;
-}
-
 KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                           uint8_t* picture_out, uint8_t) {
     Guard guard(m_Lock);
-    if (!m_pSink) return ZEL_E_INVALIDARG;
-    if (!m_pDecoder) return ZEL_E_POINTER;
-    if (!data || length <= 0) return ZEL_E_INVALIDARG;
-    if (!m_pSampleAllocator) return ZEL_E_OUTOFMEMORY;
+    if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
 
     m_Info = {};
     m_Info.input_time_stamp = time_stamp;
@@ -250,14 +228,15 @@ bool CKivH264SvcDecoder::IsScalableKeyFrameLost(int32_t state) {
 
 void CKivH264SvcDecoder::LTRMarkFeedback(int32_t state) {
     if (Get<uint32_t>(DECODER_OPTION_LTR_MARKING_FLAG) == 0) return;
-    m_LTRMark.nFeedback_type = state == 0 ? 4 : 5;
-    m_LTRMark.nIDR_pic_id = Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID);
-    m_LTRMark.nLTR_frame_num = Get<int32_t>(DECODER_OPTION_LTR_MARKED_FRAME_NUM);
-    KivLog(3, "CKivH264SvcDecoder::LTRMarkFeedback, LTR Marked! nFeedback_type = ", m_LTRMark.nFeedback_type,
-           ", nIDR_pic_id = ", m_LTRMark.nIDR_pic_id, ", nLTR_frame_num = ", m_LTRMark.nLTR_frame_num);
+    CKivFBMsgLTRMark mark;
+    mark.nFeedback_type = state == 0 ? 4 : 5;
+    mark.nIDR_pic_id = Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID);
+    mark.nLTR_frame_num = Get<int32_t>(DECODER_OPTION_LTR_MARKED_FRAME_NUM);
+    KivLog(3, "CKivH264SvcDecoder::LTRMarkFeedback, LTR Marked! nFeedback_type = ", mark.nFeedback_type,
+           ", nIDR_pic_id = ", mark.nIDR_pic_id, ", nLTR_frame_num = ", mark.nLTR_frame_num);
     const uint8_t* message = nullptr;
     uint32_t length = 0;
-    m_LTRMark.Serialize(&message, &length);
+    mark.Serialize(&message, &length);
     m_pSink->OnLTRMarking(message);
 }
 

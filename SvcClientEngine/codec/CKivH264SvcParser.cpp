@@ -29,7 +29,7 @@ KivResult CKivH264SvcParser::Init(uint32_t video_type, uint32_t codec_type, uint
 }
 
 KivResult CKivH264SvcParser::createParser() {
-    const KivResult result = m_pDecoderParser.Create();
+    const KivResult result = m_pDecoder.Create();
     if (result != ZEL_S_OK) {
         if (result == ZEL_E_OUTOFMEMORY) {
             KivLog(0, "CKivH264SvcParser::createParser(),  Init decode module failed.  ");
@@ -39,33 +39,32 @@ KivResult CKivH264SvcParser::createParser() {
     KivLog(2, "CKivH264SvcParser::createParser, create parser");
     const CodecTraceCallback trace = KivH264Trace;
     const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
-    const int32_t sink_result = m_pDecoderParser->SetParam(DECODER_OPTION_TRACE_CALLBACK, &trace);
+    const int32_t sink_result = m_pDecoder->SetParam(DECODER_OPTION_TRACE_CALLBACK, &trace);
     KivLog(2, "CKivH264SvcParser::createParser, set parser's trace sink, ret=", sink_result);
-    const int32_t level_result = m_pDecoderParser->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
+    const int32_t level_result = m_pDecoder->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
     KivLog(2, "CKivH264SvcParser::createParser, set parser's trace level to INFO, ret=", level_result);
     return ZEL_S_OK;
 }
 
 KivResult CKivH264SvcParser::InitParser(uint32_t video_type, uint32_t codec_type) {
-    if (!m_pDecoderParser) return ZEL_E_FAIL;
+    if (!m_pDecoder) return ZEL_E_FAIL;
     KivLog(2, "CKivH264SvcParser::InitParser,video type=", video_type, ",CodeType=", codec_type);
     if (codec_type > 1) return ZEL_E_NOTIMPL;
     m_eCodecType = codec_type;
     const CodecDecoderOpenRecord record{nullptr, 0, 255, 0, 1, 8, codec_type};
-    const int32_t result = m_pDecoderParser->Open(&record);
+    const int32_t result = m_pDecoder->Open(&record);
     KivLog(2, "CKivH264SvcParser::InitParser, parser init, ret=", result);
     return static_cast<KivResult>(result);
 }
 
 int32_t CKivH264SvcParser::UninitParser() {
     KivLog(2, "CKivH264SvcParser::UninitParser begin,m_pDecoderParser=",
-           static_cast<const void*>(m_pDecoderParser.Get()),
-           ",spfuncDestroy=", m_pDecoderParser.DestroyEntry());
-    if (!m_pDecoderParser) {
+           static_cast<const void*>(m_pDecoder.Get()), ",spfuncDestroy=", m_pDecoder.DestroyEntry());
+    if (!m_pDecoder) {
         KivLog(1, "CKivH264SvcParser::UninitParser() parser is invalid, m_pDecoderParser=",
-               static_cast<const void*>(m_pDecoderParser.Get()));
+               static_cast<const void*>(m_pDecoder.Get()));
     }
-    const int32_t result = m_pDecoderParser.Destroy();
+    const int32_t result = m_pDecoder.Destroy();
     if (result != 0) KivLog(1, "CKivH264SvcParser::UninitParser() parser unintialize failed, lret=", result);
     KivLog(2, "CKivH264SvcParser::UninitParser, release parser");
     return result;
@@ -89,7 +88,7 @@ KivResult CKivH264SvcParser::Reset(uint32_t video_type, uint32_t codec_type, uin
     KivLog(2, "CKivH264SvcParser::Reset createParser, ret=", created);
     const KivResult result = InitParser(video_type, codec_type);
     KivLog(2, "CKivH264SvcParser::Reset InitParser, ret=", result);
-    if (result != ZEL_S_OK) m_pDecoderParser.Destroy();
+    if (result != ZEL_S_OK) m_pDecoder.Destroy();
     m_bInitialized = result == ZEL_S_OK;
     return result;
 }
@@ -105,48 +104,26 @@ KivResult CKivH264SvcParser::SetOption(uint32_t option, const void* value) {
                                                     {9, DECODER_OPTION_PARSER_FIRST + 1},
                                                     {10, DECODER_OPTION_PARSER_LAST}};
     Guard guard(m_Lock);
-    if (!m_pDecoderParser) return ZEL_E_POINTER;
+    if (!m_pDecoder) return ZEL_E_POINTER;
     if (!value) return ZEL_E_INVALIDARG;
     KivLog(3, "CKivH264SvcParser::SetOption,id=", option, ",option=", *static_cast<const uint32_t*>(value));
     for (const Translation& translation : kTranslations) {
         if (translation.option == option) {
-            return static_cast<KivResult>(m_pDecoderParser->SetParam(translation.codec_option, value));
+            return static_cast<KivResult>(m_pDecoder->SetParam(translation.codec_option, value));
         }
     }
-    return ZEL_S_OK;
-}
-
-KivResult CKivH264SvcParser::GetOption(uint32_t option, void* value) {
-    Guard guard(m_Lock);
-    if (!m_pDecoderParser) return ZEL_E_POINTER;
-    if (!value) return ZEL_E_INVALIDARG;
-    return KivGetCodecDecoderValue(*m_pDecoderParser.Get(), option, value);
-}
-
-KivResult CKivH264SvcParser::GetCodecType(uint32_t* codec_type) {
-    if (!codec_type) return ZEL_E_POINTER;
-    *codec_type = m_eCodecType;
-    return ZEL_S_OK;
-}
-
-KivResult CKivH264SvcParser::IsHWDecoder(uint32_t* hardware) {
-    if (!hardware) return ZEL_E_POINTER;
-    *hardware = 0;
     return ZEL_S_OK;
 }
 
 KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                          uint8_t* units_out, uint8_t) {
     Guard guard(m_Lock);
-    if (!m_pSink) return ZEL_E_INVALIDARG;
-    if (!m_pDecoderParser) return ZEL_E_POINTER;
-    if (!data || length < 1) return ZEL_E_INVALIDARG;
-    if (!m_pSampleAllocator) return ZEL_E_OUTOFMEMORY;
+    if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
 
     CodecParseInfo info{};
     info.input_time_stamp = time_stamp;
-    int32_t state = m_pDecoderParser->DecodeParser(data, length, &info);
-    if (state == 0) state = m_pDecoderParser->DecodeParser(nullptr, 0, &info);
+    int32_t state = m_pDecoder->DecodeParser(data, length, &info);
+    if (state == 0) state = m_pDecoder->DecodeParser(nullptr, 0, &info);
     if (state != 0) return HandleParseError(state, time_stamp);
     if (info.nal_count <= 0) return ZEL_S_OK;
     if (std::exchange(m_bInError, false)) {

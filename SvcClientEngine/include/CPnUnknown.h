@@ -31,15 +31,6 @@ public:
         return ZEL_S_OK;
     }
 
-    // For look-ups in lists that hold no reference: false when the object is already on its way out.
-    bool AddRefUnlessDying() {
-        uint32_t references = m_references.load();
-        while (references != 0) {
-            if (m_references.compare_exchange_weak(references, references + 1)) return true;
-        }
-        return false;
-    }
-
 protected:
     CPnUnknown() = default;
     CPnUnknown(const CPnUnknown&) = delete;
