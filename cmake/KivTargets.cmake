@@ -1,12 +1,12 @@
 # How this project's targets are made. A folder is a library: its sources are whatever lies in it, its only
-# public include path is the folder itself, and DEPENDS says what it may know.
+# public include path is the folder itself, and DEPENDS says what it may know. STANDIN: only those who depend on
+# kiv_standins see its headers, which the engine never does.
 
 option(KIV_BENCH "Build the benchmarks" OFF)
 option(KIV_FUZZ "Build the fuzz targets (clang)" OFF)
 set(KIV_SANITIZE "" CACHE STRING "Sanitizers for everything, as -fsanitize= takes them")
 
 find_package(Threads REQUIRED)
-find_package(PkgConfig REQUIRED)
 
 add_library(kiv_build INTERFACE)
 target_compile_options(kiv_build INTERFACE -Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
@@ -22,7 +22,7 @@ if(KIV_FUZZ)
 endif()
 
 function(kiv_library name)
-    cmake_parse_arguments(ARG "SHARED" "" "DEPENDS;PRIVATE_DEPENDS" ${ARGN})
+    cmake_parse_arguments(ARG "SHARED;STANDIN" "" "DEPENDS;PRIVATE_DEPENDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     if(NOT sources)
         add_library(${name} INTERFACE)
@@ -30,12 +30,17 @@ function(kiv_library name)
         target_link_libraries(${name} INTERFACE ${ARG_DEPENDS})
         return()
     endif()
-    if(ARG_SHARED)
+    if(ARG_SHARED AND NOT WIN32)
         add_library(${name} SHARED ${sources})
     else()
         add_library(${name} STATIC ${sources})
     endif()
-    target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR})
+    if(ARG_STANDIN)
+        target_include_directories(kiv_standins INTERFACE ${CMAKE_CURRENT_SOURCE_DIR})
+        target_link_libraries(${name} PRIVATE kiv_standins)
+    else()
+        target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR})
+    endif()
     target_link_libraries(${name} PUBLIC ${ARG_DEPENDS} PRIVATE kiv_build ${ARG_PRIVATE_DEPENDS})
 endfunction()
 

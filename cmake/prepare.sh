@@ -1,19 +1,20 @@
-# Installs what a fresh Debian machine lacks. Sourced by ./test and ./run.
-packages=(
-    g++ cmake ninja-build ccache pkg-config
-    libgtest-dev libbenchmark-dev
-    libx264-dev libavcodec-dev libyuv-dev libpng-dev
-)
-missing=()
-for package in "${packages[@]}"; do
-    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
-done
-if [ ${#missing[@]} -gt 0 ]; then
-    as_root=()
+# Installs what a fresh Debian machine lacks. Sourced by ./test, ./run and .ci/run.
+
+install_missing() {
+    local missing=() package
+    for package; do
+        dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+    done
+    [ ${#missing[@]} -gt 0 ] || return 0
+    local as_root=()
     [ "$(id -u)" = 0 ] || as_root=(sudo)
     "${as_root[@]}" apt-get update -q
     DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}"
-fi
+}
+
+install_missing g++ cmake ninja-build ccache pkg-config \
+    libgtest-dev libbenchmark-dev \
+    libx264-dev libavcodec-dev libyuv-dev libpng-dev
 
 # build_preset NAME: configures once, then builds what changed.
 build_preset() {

@@ -1,5 +1,6 @@
 #include "KivClientExports.h"
 
+#include "CKivVideoColorspaceConverter.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
 
@@ -22,6 +23,10 @@ IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type
 
 void TorvaKivDestroyVideoDecoder(IKivDecoder* decoder) {
     KivVideoDecoderFactory::GetInstance()->ReleaseVideoDecoder(&decoder);
+}
+
+KivResult TorvaKivCreateColorspaceConverter(IKivVideoColorspaceConverter** out) {
+    return CreateColorspaceConverter(out);
 }
 
 KivResult torva::TorvaKivCreateEncodeController(IKivEncodeController** out, KivEncodeControllerType type) {

@@ -32,7 +32,7 @@ private:
 // One library for the whole process: the first user loads it, the last one unloads it.
 class CKivSharedModule {
 public:
-    constexpr explicit CKivSharedModule(const char* file_name) : m_file_name(file_name) {}
+    explicit CKivSharedModule(const char* file_name) : m_file_name(file_name) {}
 
     int32_t Acquire();  // 0, or -1 without memory. A missing library shows in its entry points
     void Release();

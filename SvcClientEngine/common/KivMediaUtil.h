@@ -28,9 +28,4 @@ uint32_t KivGetTraceLevelFromConfig(uint32_t kind);
 void KivPostInvokeEvent(IPnUnknown* object);
 void KivPostInvokeEvent(std::function<void()> call);
 
-// To be called when the planes of a sample have been read. Null is ignored.
-inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
-    return sample ? sample->GetAccessFlag() : 0;
-}
-
 }  // namespace torva

@@ -21,5 +21,5 @@ KivWString KivGetModuleFolder() {
     // A cut path could end in a parent folder.
     if (length == 0 || length >= MAX_PATH) return {};
     const KivWString full(path, length);
-    return full.substr(0, full.rfind(u'\\') + 1);
+    return full.substr(0, full.rfind(KIV_W('\\')) + 1);
 }

@@ -33,7 +33,8 @@ BrovH264ParserContext::Result BrovH264ParserContext::ParseSEI(std::span<const ui
         std::search(access_unit.begin(), access_unit.end(), std::begin(kStartCode), std::end(kStartCode));
     if (start == access_unit.end()) return Malformed;
     if (access_unit.size() + kStartCodeRoom > m_unit.capacity) {
-        Log(1, "memory is enough, need %zu , now %u", access_unit.size(), m_unit.capacity);
+        Log(1, "memory is enough, need %u , now %u", static_cast<uint32_t>(access_unit.size()),
+            m_unit.capacity);
         return TooLong;
     }
     std::span<const uint8_t> stream(start + std::size(kStartCode), access_unit.end());

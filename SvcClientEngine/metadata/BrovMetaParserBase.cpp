@@ -144,8 +144,8 @@ bool BrovMetaParserBase::ParseRectInfo(std::span<const uint8_t> payload) {
     if (record.mask.size() > m_mask.capacity) record.mask = {};
     std::ranges::copy(record.mask, m_mask.data.get());
     record.mask = {m_mask.data.get(), record.mask.size()};
-    Log(kLevelDebug, "[SEI_RECT_INFO] Listen Channel: posX: %u  posY: %u  maskLen: %zu", record.x, record.y,
-        record.mask.size());
+    Log(kLevelDebug, "[SEI_RECT_INFO] Listen Channel: posX: %u  posY: %u  maskLen: %u", record.x, record.y,
+        static_cast<uint32_t>(record.mask.size()));
     return true;
 }
 

@@ -5,7 +5,6 @@
 #include "CKivVideoColorspaceConverter.h"
 #include "CKivVideoSampleAllocator.h"
 #include "ColorPicture.h"
-#include "KivClientExports.h"
 #include "KivTesting.h"
 
 using namespace torva;
@@ -189,10 +188,10 @@ TEST_F(ColorConverter, LogsOneFailureInThirty) {
     EXPECT_TRUE(Shows(PictureAccess(sample.Get()), TestColor));
 }
 
-TEST(ExportedColorConverter, ConvertsUntilItsOneRelease) {
-    EXPECT_EQ(TorvaKivCreateColorspaceConverter(nullptr), ZEL_E_INVALIDARG);
+TEST(CountedColorConverter, ConvertsUntilItsOneRelease) {
+    EXPECT_EQ(CreateColorspaceConverter(nullptr), ZEL_E_INVALIDARG);
     IKivVideoColorspaceConverter* converter = nullptr;
-    ASSERT_EQ(TorvaKivCreateColorspaceConverter(&converter), ZEL_S_OK);
+    ASSERT_EQ(CreateColorspaceConverter(&converter), ZEL_S_OK);
     SampleSource samples;
     const auto sample = samples.Get(zel::ZelI420, 16, 8), copy = samples.Get(zel::ZelNV12, 16, 8);
     OwnedPicture picture(zel::ZelBGRA32, 16, 8);

@@ -8,7 +8,11 @@
 
 // Wide texts are UTF-16 on every system.
 using KivWString = std::basic_string<WCHAR>;
+#ifdef _WIN32
+#define KIV_W(text) L##text
+#else
 #define KIV_W(text) u##text
+#endif
 
 // Both convert the whole text, zero characters included; what is malformed becomes replacement characters.
 inline KivWString KivStringToWString(std::string_view text) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CKivSampleConverter.h"
+#include "IKivVideoColorspaceConverter.h"
 
 namespace torva {
 
@@ -29,5 +30,8 @@ private:
     KivResult ConvertViaI420(const KivPictureView& source, const KivPictureView& destination);
     int32_t ConvertInOneStep(const KivPictureView& source, const KivPictureView& destination);
 };
+
+// The same converter with a reference count, for hosts. ZEL_E_FAIL: no memory.
+KivResult CreateColorspaceConverter(IKivVideoColorspaceConverter** out);
 
 }  // namespace torva

@@ -21,6 +21,11 @@ KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t heigh
 KivPictureView KivViewSample(IKivVideoSample* sample);
 KivPictureView KivViewPack(const VideoRawDataPack& pack);
 
+// To be called when the planes of a sample have been read. Null is ignored.
+inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
+    return sample ? sample->GetAccessFlag() : 0;
+}
+
 bool KivHasPlanes(const KivPictureView& picture);
 
 // From I420 to NV21.

@@ -2,7 +2,6 @@
 
 #include "CKivVideoColorspaceConverter.h"
 #include "CPnUnknown.h"
-#include "KivClientExports.h"
 
 namespace torva {
 namespace {
@@ -24,14 +23,15 @@ private:
 };
 
 }  // namespace
-}  // namespace torva
 
-KivResult TorvaKivCreateColorspaceConverter(torva::IKivVideoColorspaceConverter** out) {
+KivResult CreateColorspaceConverter(IKivVideoColorspaceConverter** out) {
     if (!out) return ZEL_E_INVALIDARG;
     try {
-        *out = KivPtr(new torva::CKivColorspaceConverter).Detach();
+        *out = KivPtr(new CKivColorspaceConverter).Detach();
     } catch (const std::bad_alloc&) {
         return ZEL_E_FAIL;
     }
     return ZEL_S_OK;
 }
+
+}  // namespace torva

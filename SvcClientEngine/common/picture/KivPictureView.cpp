@@ -4,7 +4,6 @@
 #include <array>
 #include <cstring>
 
-#include "KivMediaUtil.h"
 #include "KivPictureLayout.h"
 
 namespace torva {
