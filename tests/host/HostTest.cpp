@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "IKivVideoSample.h"
+#include "KivClientExports.h"
+#include "KivEncodeParam.h"
+#include "MakeAllocator.h"
+#include "SilentDecoderSink.h"
+
+namespace {
+
+using namespace torva;
+
+// Hands each coded picture to a decoder and counts what comes out.
+class Loopback final : public IKivDataSink, public IKivEncoderSink, public kivtest::SilentDecoderSink {
+public:
+    KivResult OnOutputData(const KivEncodedOutput* output) override {
+        unit.insert(unit.end(), output->bs_buf, output->bs_buf + output->nTotalLen);
+        return ZEL_S_OK;
+    }
+    KivResult GetMetadataUnit(uint32_t, const KivEncodedOutput*, KivMetadataUnit*) override { return ZEL_S_OK; }
+    void OnEncodeParamChanged(uint32_t, uint32_t, float, uint32_t, uint32_t, float) override {}
+    void OnCaptureFrameRateChanged(float) override {}
+    void OnEncoderOutputBytesInfo(const KivOutputBytesInfo*) override {}
+    void OnEncoderIDRFrame(uint32_t, uint32_t) override {}
+    void OnEncodeContentChanged(uint32_t, uint32_t) override {}
+    KivResult OnDecoded(IKivVideoSample*, uint8_t with_errors) override {
+        pictures += with_errors == 0;
+        return ZEL_S_OK;
+    }
+
+    std::vector<uint8_t> unit;
+    int pictures = 0;
+};
+
+TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
+    KivEncodeParam record{};
+    record.mode_num = record.stream_count = 1;
+    record.rc_mode = 2;
+    record.denoise_mode = -1;
+    record.encode_width[0] = 320;
+    record.encode_height[0] = 180;
+    record.encode_frame_rate[0] = 30;
+    record.max_target_bitrate[0] = record.max_bitrate[0] = 300'000;
+    record.uProfileLevelIdc[0] = 66 << 16 | 31;
+
+    const auto allocator = kivtest::MakeAllocator();
+    Loopback loopback;
+    uint32_t ware_type = 0;
+    IKivEncoder* const encoder = TorvaKivCreateVideoEncoder(&record, &ware_type, &loopback, nullptr);
+    ASSERT_NE(encoder, nullptr) << "the engine finds its codec beside itself, wherever the host lies";
+    encoder->SetDataSink(&loopback);
+    IKivDecoder* const decoder =
+        TorvaKivCreateVideoDecoder(zel::ZelI420, KIV_CODEC_H264, 0, &loopback, allocator.Get());
+    ASSERT_NE(decoder, nullptr);
+
+    for (uint32_t time = 0; time < 300; time += 33) {
+        const KivVideoFormat format{zel::ZelI420, 320, 180, 30, time, 0, 0};
+        KivPtr<IKivVideoSample> sample;
+        ASSERT_EQ(allocator->GetSample(&format, sample.Out(), false), ZEL_S_OK);
+        uint8_t* data = nullptr;
+        uint32_t size = 0;
+        sample->GetDataPointer(&data);
+        sample->GetDataLength(&size);
+        std::fill_n(data, size, static_cast<uint8_t>(time));
+        EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+        uint8_t picture_out = 0;
+        if (!loopback.unit.empty()) {
+            decoder->DecodeFrame(time, loopback.unit.data(), static_cast<int32_t>(loopback.unit.size()),
+                                 &picture_out, 1);
+        }
+        loopback.unit.clear();
+    }
+    EXPECT_GE(loopback.pictures, 5);
+    TorvaKivDestroyVideoDecoder(decoder);
+    TorvaKivDestroyVideoEncoder(encoder);
+}
+
+}  // namespace
