@@ -3,6 +3,7 @@
 #include <libyuv.h>
 
 #include "PixelComparison.h"
+#include "ReorderRgb.h"
 #include "VpBuffer.h"
 
 namespace {
@@ -71,6 +72,27 @@ const Conversion kConversions[] = {
      [](const VpPicture& a, const VpPicture& b) {
          libyuv::NV12ToI420Rotate(PLANE(a, 0), PLANE(a, 1), PLANES(b), a.width, a.height, libyuv::kRotate90);
      }},
+    // In libyuv's names RAW is RGB24, and RGB24 is BGR24.
+    {"RGB24ToBGR24", kVpRGB24, kVpBGR24, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::RAWToRGB24(PLANE(a, 0), PLANE(b, 0), a.width, a.height);
+     }},
+    {"RGB24ToPlanes", kVpRGB24, kVpRGBPlanar, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::SplitRGBPlane(PLANE(a, 0), PLANES(b), a.width, a.height);
+     }},
+    {"BGRA32ToPlanes", kVpBGRA32, kVpRGBPlanar, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::SplitARGBPlane(PLANE(a, 0), PLANES(b), nullptr, 0, a.width, a.height);
+     }},
+    {"PlanesToRGB24", kVpRGBPlanar, kVpRGB24, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::MergeRGBPlane(PLANES(a), PLANE(b, 0), a.width, a.height);
+     }},
+    {"PlanesToBGRA32", kVpRGBPlanar, kVpBGRA32, 0,
+     [](const VpPicture& a, const VpPicture& b) {
+         libyuv::MergeARGBPlane(PLANES(a), nullptr, 0, PLANE(b, 0), a.width, a.height);
+     }},
 };
 
 void Convert(benchmark::State& state, const Conversion& conversion) {
@@ -83,13 +105,14 @@ void Convert(benchmark::State& state, const Conversion& conversion) {
     VpPicture& to = target.Picture();
     const Framework vp;
     uint32_t angle = conversion.angle;
-    Compare(
-        state, (source.Size() + target.Size()) / 2,
-        [&] {
-            vp->SetParam(kVpConvertColor, &angle);
-            vp->Process(kVpConvertColor, &from, &to);
-        },
-        [&] { conversion.libyuv(from, to); });
+    const Work convert = [&] {
+        vp->SetParam(kVpConvertColor, &angle);
+        vp->Process(kVpConvertColor, &from, &to);
+    };
+    const Work reorder = [&] { kivvp::ReorderRgb(from, to); };
+    const bool isRgb = std::max(from.format, to.format) <= kVpRGBPlanar;
+    Compare(state, (source.Size() + target.Size()) / 2, isRgb ? reorder : convert,
+            [&] { conversion.libyuv(from, to); });
 }
 
 const bool kRegistered = [] {

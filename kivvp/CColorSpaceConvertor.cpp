@@ -29,29 +29,6 @@ constexpr uint32_t CodeOf(const VpPicture& picture) {
     return picture.format & ~kVpBottomUp;
 }
 
-PackedLayout LayoutOf(const VpPicture& picture) {
-    switch (CodeOf(picture)) {
-        case kVpRGB24:
-            return kRGB24;
-        case kVpBGR24:
-            return kBGR24;
-        case kVpRGBA32:
-            return kRGBA32;
-        case kVpARGB32:
-            return kARGB32;
-        case kVpBGRA32:
-            return kBGRA32;
-        case kVpABGR32:
-            return kABGR32;
-        case kVpRGB565:
-            return kRGB565;
-        case kVpUYVY:
-            return kUYVY;
-        default:
-            return kYUY2;
-    }
-}
-
 uint8_t* PackedRow(const VpPicture& picture, int row) {
     return picture.plane[0] + ptrdiff_t{row} * picture.stride[0];
 }
@@ -101,7 +78,7 @@ void PlanarToPacked(const Job& job) {
     if (CodeOf(job.to) == kVpYVYU) {
         std::swap(from.u, from.v);
     }
-    const auto convert = job.kernels.fromYuv[LayoutOf(job.to)];
+    const auto convert = job.kernels.fromYuv[LayoutOf(job.to.format)];
     for (int row = 0; row < job.from.height; ++row) {
         convert(PackedRow(job.to, row), from.y.Row(row), from.u.Row(row / 2), from.v.Row(row / 2),
                 job.from.width);
@@ -110,10 +87,11 @@ void PlanarToPacked(const Job& job) {
 
 void PlanarToRgbPlanes(const Job& job) {
     const Yuv420 from = ViewOf(job.from);
+    auto target = [&](int plane) { return Channel{job.to.plane[plane], job.to.stride[plane]}; };
+    const Channel red = target(0), green = target(1), blue = target(2);
     for (int row = 0; row < job.from.height; ++row) {
-        const ptrdiff_t start = ptrdiff_t{row} * job.to.stride[0];
-        job.kernels.fromYuvToPlanes(job.to.plane[0] + start, job.to.plane[1] + start, job.to.plane[2] + start,
-                                    from.y.Row(row), from.u.Row(row / 2), from.v.Row(row / 2), job.from.width);
+        job.kernels.fromYuvToPlanes(red.Row(row), green.Row(row), blue.Row(row), from.y.Row(row),
+                                    from.u.Row(row / 2), from.v.Row(row / 2), job.from.width);
     }
 }
 
@@ -122,7 +100,7 @@ void PackedToPlanar(const Job& job) {
     if (CodeOf(job.from) == kVpYVYU) {
         std::swap(to.u, to.v);
     }
-    const auto convert = job.kernels.toYuv[LayoutOf(job.from)];
+    const auto convert = job.kernels.toYuv[LayoutOf(job.from.format)];
     for (int row = 0; row < job.from.height; row += 2) {
         convert(PackedRow(job.from, row), PackedRow(job.from, row + 1), to.y.Row(row), to.y.Row(row + 1),
                 to.u.Row(row / 2), to.v.Row(row / 2), job.from.width);
@@ -134,7 +112,7 @@ void RgbToNV12(const Job& job) {
     uint8_t u[kPart / 2];
     uint8_t v[kPart / 2];
     const Yuv420 to = ViewOf(job.to);
-    const PackedLayout layout = LayoutOf(job.from);
+    const PackedLayout layout = LayoutOf(job.from.format);
     for (int row = 0; row < job.from.height; row += 2) {
         for (int left = 0; left < job.from.width; left += kPart) {
             const int width = std::min(kPart, job.from.width - left);
@@ -185,16 +163,17 @@ bool HasPlanes(const VpPicture& picture, int count) {
     return std::all_of(picture.plane, picture.plane + count, [](const uint8_t* plane) { return plane; });
 }
 
-// Gives planes that follow the first in one buffer their places.
+// Gives planes that follow the first in one buffer their places, and planes of RGB without a stride the first
+// one's.
 void CompletePlanes(VpPicture& to, int width, int height) {
     if (Has(SetOf(kVpNV12, kVpNV21), CodeOf(to)) && !to.plane[1]) {
         to.stride[0] = to.stride[1] = width;
         to.plane[1] = to.plane[0] + ptrdiff_t{width} * height;
     } else if (CodeOf(to) == kVpRGBPlanar) {
-        to.stride[1] = to.stride[0];
-        if (!to.plane[1] || !to.plane[2]) {
-            to.plane[1] = to.plane[0] + ptrdiff_t{to.stride[0]} * height;
-            to.plane[2] = to.plane[1] + ptrdiff_t{to.stride[0]} * height;
+        const bool follow = !to.plane[1] || !to.plane[2];
+        for (int i : {1, 2}) {
+            if (follow || to.stride[i] == 0) to.stride[i] = to.stride[0];
+            if (follow) to.plane[i] = to.plane[i - 1] + ptrdiff_t{to.stride[0]} * height;
         }
     }
 }

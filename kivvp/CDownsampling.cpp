@@ -102,41 +102,31 @@ int32_t CDownsampling::Process(uint8_t, const VpPicture* source, VpPicture* dest
     return kVpOk;
 }
 
+// An odd last column has no colour of its own.
 ScalePlane CDownsampling::PlaneOf(const VpPicture& picture, int32_t index, Kind kind) {
-    return {picture.plane[index], picture.stride[index], picture.width >> (kind == Chroma),
-            picture.height >> (kind != Full)};
+    const bool halved = kind != Full;
+    const int32_t columns = picture.width >> halved;
+    return {picture.plane[index], picture.stride[index], columns << (kind == ChromaPairs),
+            picture.height >> halved};
 }
 
 void CDownsampling::HalfDownsample(Kind kind, const ScalePlane& from, const ScalePlane& to) const {
-    const bool pairs = kind == ChromaPairs;
-    const auto halve = pairs ? m_kernels.halvePairRow : m_kernels.halveRow;
-    // The last pair of an odd number has no neighbour, and only its first byte fits the row.
-    const bool lonePair = pairs && to.width % 2;
+    const auto halve = kind == ChromaPairs ? m_kernels.halvePairRow : m_kernels.halveRow;
     for (int32_t row = 0; row < to.height; ++row) {
-        const uint8_t* upper = from.Row(2 * row);
-        const uint8_t* lower = from.Row(2 * row + 1);
-        uint8_t* out = to.Row(row);
-        halve(upper, lower, out, to.width - lonePair);
-        if (lonePair) {
-            const int32_t last = to.width - 1;
-            out[last] = static_cast<uint8_t>((upper[2 * last] + lower[2 * last] + 1) >> 1);
-        }
+        halve(from.Row(2 * row), from.Row(2 * row + 1), to.Row(row), to.width);
     }
 }
 
 void CDownsampling::GeneralDownsample(Kind kind, const ScalePlane& from, const ScalePlane& to) {
     General& general = m_general[kind];
-    const bool pairs = kind == ChromaPairs;
+    const uint32_t components = kind == ChromaPairs ? 2 : 1;
     const uint32_t stepX = Step(from.width, to.width, general.fractionBits);
     const uint32_t wholeX = (1u << general.fractionBits) - 1;
     const uint32_t startX = general.halfPhase ? 1u << (general.fractionBits - 1) : 0;
     general.scaler.Columns().Build(from.width, to.width, [&](int32_t i) {
-        const uint32_t components = pairs ? 2 : 1;
         const uint32_t component = i % components;
         const uint32_t position = startX + i / components * stepX;
-        // A row may end with the first component of a pair, or have nothing else.
-        const uint32_t end = static_cast<uint32_t>(from.width);
-        const uint32_t last = end > component ? end - 1 - (end - 1 - component) % components : 0;
+        const uint32_t last = static_cast<uint32_t>(from.width) - components + component;
         const uint32_t first = std::min((position >> general.fractionBits) * components + component, last);
         const uint32_t fraction = position & wholeX;
         return ColumnMap::Column{{first, std::min(first + components, last)},
@@ -147,7 +137,7 @@ void CDownsampling::GeneralDownsample(Kind kind, const ScalePlane& from, const S
     general.scaler.Scale(
         from, to,
         {general.halfPhase ? 1u << 14 : 0, Step(from.height, to.height, 15),
-         pairs ? (to.width - 1) / 2 * 2 : to.width - general.halfPhase, to.height - general.halfPhase});
+         kind == ChromaPairs ? to.width - 2 : to.width - general.halfPhase, to.height - general.halfPhase});
 }
 
 std::unique_ptr<IStrategy> CreateDownsamplingProcessor(uint32_t features) {

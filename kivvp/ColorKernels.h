@@ -18,8 +18,11 @@ constexpr int kRgbLayouts = 6;
 constexpr RgbOrder kRgbOrders[kRgbLayouts] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {0, 1, 2, 4},
                                               {1, 2, 3, 4}, {2, 1, 0, 4}, {3, 2, 1, 4}};
 
-// Conversions of rows, in BT.601 limited range. Every set of kernels gives the same bytes, takes every even
-// width and any alignment and touches nothing beyond the row.
+// For a kVp... code, whose bottom-up bit doesn't matter.
+PackedLayout LayoutOf(uint32_t format);
+
+// Conversions of rows, in BT.601 limited range. Every set of kernels gives the same bytes, takes every width
+// (even ones where chroma is involved) and any alignment and touches nothing beyond the row.
 struct ColorKernels {
     // One row, with the chroma row that it shares with its neighbour.
     using FromYuv = void (*)(uint8_t* packed, const uint8_t* y, const uint8_t* u, const uint8_t* v, int width);
@@ -32,6 +35,16 @@ struct ColorKernels {
     using ToYuv = void (*)(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
                            uint8_t* u, uint8_t* v, int width);
     ToYuv toYuv[kPackedLayouts];
+
+    // Three planes into packed pixels and back.
+    using JoinRgb = void (*)(uint8_t* packed, const uint8_t* red, const uint8_t* green, const uint8_t* blue,
+                             int width);
+    JoinRgb joinRgb[kRgbLayouts];
+    using SplitRgb = void (*)(const uint8_t* packed, uint8_t* red, uint8_t* green, uint8_t* blue, int width);
+    SplitRgb splitRgb[kRgbLayouts];
+
+    // RGB24 into BGR24 and back.
+    void (*swapRgb24)(uint8_t* swapped, const uint8_t* pixels, int width);
 
     void (*join)(uint8_t* pairs, const uint8_t* first, const uint8_t* second, int count);
     void (*split)(const uint8_t* pairs, uint8_t* first, uint8_t* second, int count);

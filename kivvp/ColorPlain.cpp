@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <utility>
 
 #include "ColorKernels.h"
 #include "CpuFeatures.h"
+#include "IKivVP.h"
 
 namespace kivvp {
 namespace {
@@ -111,6 +113,28 @@ void Yuv422ToYuv(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, ui
     }
 }
 
+template <RgbOrder order>
+void JoinRgb(uint8_t* packed, const uint8_t* red, const uint8_t* green, const uint8_t* blue, int width) {
+    for (int i = 0; i < width; ++i) {
+        StoreRgb<order>(packed + i * order.size, {red[i], green[i], blue[i]});
+    }
+}
+
+template <RgbOrder order>
+void SplitRgb(const uint8_t* packed, uint8_t* red, uint8_t* green, uint8_t* blue, int width) {
+    for (int i = 0; i < width; ++i, packed += order.size) {
+        red[i] = packed[order.red];
+        green[i] = packed[order.green];
+        blue[i] = packed[order.blue];
+    }
+}
+
+void SwapRgb24(uint8_t* swapped, const uint8_t* pixels, int width) {
+    for (int i = 0; i < 3 * width; i += 3) {
+        StoreRgb<kRgbOrders[kBGR24]>(swapped + i, {pixels[i], pixels[i + 1], pixels[i + 2]});
+    }
+}
+
 void Join(uint8_t* pairs, const uint8_t* first, const uint8_t* second, int count) {
     for (int i = 0; i < count; ++i) {
         pairs[2 * i] = first[i];
@@ -133,23 +157,46 @@ void SwapPairs(uint8_t* swapped, const uint8_t* pairs, int count) {
     }
 }
 
-template <int layout>
-constexpr ColorKernels::FromYuv kFromYuv = YuvToRgb<kRgbOrders[layout].size, StoreRgb<kRgbOrders[layout]>>;
-
-template <int layout>
-constexpr ColorKernels::ToYuv kToYuv = RgbToYuv<kRgbOrders[layout]>;
+template <int... layouts>
+constexpr ColorKernels MakeKernels(std::integer_sequence<int, layouts...>) {
+    return {{YuvToRgb<kRgbOrders[layouts].size, StoreRgb<kRgbOrders[layouts]>>..., YuvTo422<true>,
+             YuvTo422<false>, YuvToRgb<2, StoreRgb565>},
+            YuvToRgbPlanes,
+            {RgbToYuv<kRgbOrders[layouts]>..., Yuv422ToYuv<true>, Yuv422ToYuv<false>, nullptr},
+            {JoinRgb<kRgbOrders[layouts]>...},
+            {SplitRgb<kRgbOrders[layouts]>...},
+            SwapRgb24,
+            Join,
+            Split,
+            SwapPairs};
+}
 
 }  // namespace
 
-constinit const ColorKernels kColorPlain{
-    {kFromYuv<0>, kFromYuv<1>, kFromYuv<2>, kFromYuv<3>, kFromYuv<4>, kFromYuv<5>, YuvTo422<true>,
-     YuvTo422<false>, YuvToRgb<2, StoreRgb565>},
-    YuvToRgbPlanes,
-    {kToYuv<0>, kToYuv<1>, kToYuv<2>, kToYuv<3>, kToYuv<4>, kToYuv<5>, Yuv422ToYuv<true>, Yuv422ToYuv<false>,
-     nullptr},
-    Join,
-    Split,
-    SwapPairs};
+constinit const ColorKernels kColorPlain = MakeKernels(std::make_integer_sequence<int, kRgbLayouts>());
+
+PackedLayout LayoutOf(uint32_t format) {
+    switch (format & ~kVpBottomUp) {
+        case kVpRGB24:
+            return kRGB24;
+        case kVpBGR24:
+            return kBGR24;
+        case kVpRGBA32:
+            return kRGBA32;
+        case kVpARGB32:
+            return kARGB32;
+        case kVpBGRA32:
+            return kBGRA32;
+        case kVpABGR32:
+            return kABGR32;
+        case kVpRGB565:
+            return kRGB565;
+        case kVpUYVY:
+            return kUYVY;
+        default:
+            return kYUY2;
+    }
+}
 
 const ColorKernels& ColorKernelsFor(uint32_t features) {
     return features & kCpuAVX2 ? kColorAvx2 : features & kCpuSSSE3 ? kColorSsse3 : kColorPlain;

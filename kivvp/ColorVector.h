@@ -23,6 +23,9 @@ private:
         return {{YuvToRgb<kLayouts>..., YuvTo422<kYUY2>, YuvTo422<kUYVY>, YuvToRgb565},
                 YuvToRgbPlanes,
                 {RgbToYuv<kLayouts>..., Yuv422ToYuv<kYUY2>, Yuv422ToYuv<kUYVY>, nullptr},
+                {JoinRgb<kLayouts>...},
+                {SplitRgb<kLayouts>...},
+                SwapRgb24,
                 Join,
                 Split,
                 SwapPairs};
@@ -75,23 +78,29 @@ private:
     template <int kLayout>
     static void YuvToRgb(uint8_t* packed, const uint8_t* y, const uint8_t* u, const uint8_t* v, int width) {
         if (width < kPixels) return kColorPlain.fromYuv[kLayout](packed, y, u, v, width);
-        constexpr RgbOrder kOrder = kRgbOrders[kLayout];
+        constexpr int kSize = kRgbOrders[kLayout].size;
         ForEachBlock(width, [&](int i) {
-            const Rgb color = MixRgb<kOrder.size == 4>(y + i, u + i / 2, v + i / 2);
-            V bytes[4] = {V::Zero(), V::Zero(), V::Zero(), V::Zero()};
-            bytes[kOrder.red] = color.red;
-            bytes[kOrder.green] = color.green;
-            bytes[kOrder.blue] = color.blue;
-            const V front[2] = {V::ZipLowBytes(bytes[0], bytes[1]), V::ZipHighBytes(bytes[0], bytes[1])};
-            const V back[2] = {V::ZipLowBytes(bytes[2], bytes[3]), V::ZipHighBytes(bytes[2], bytes[3])};
-            const V pixels[4] = {V::ZipLowWords(front[0], back[0]), V::ZipHighWords(front[0], back[0]),
-                                 V::ZipLowWords(front[1], back[1]), V::ZipHighWords(front[1], back[1])};
-            if constexpr (kOrder.size == 4) {
-                for (int k = 0; k < 4; ++k) pixels[k].Store(packed + 4 * i + kPixels * k);
-            } else {
-                StoreTight(packed + 3 * i, pixels);
-            }
+            StorePixels<kLayout>(packed + i * kSize, MixRgb<kSize == 4>(y + i, u + i / 2, v + i / 2));
         });
+    }
+
+    // Pixels of four bytes go in whole registers: their samples come dealt to the lanes by fours.
+    template <int kLayout>
+    static void StorePixels(uint8_t* to, const Rgb& color) {
+        constexpr RgbOrder kOrder = kRgbOrders[kLayout];
+        V bytes[4] = {V::Zero(), V::Zero(), V::Zero(), V::Zero()};
+        bytes[kOrder.red] = color.red;
+        bytes[kOrder.green] = color.green;
+        bytes[kOrder.blue] = color.blue;
+        const V front[2] = {V::ZipLowBytes(bytes[0], bytes[1]), V::ZipHighBytes(bytes[0], bytes[1])};
+        const V back[2] = {V::ZipLowBytes(bytes[2], bytes[3]), V::ZipHighBytes(bytes[2], bytes[3])};
+        const V pixels[4] = {V::ZipLowWords(front[0], back[0]), V::ZipHighWords(front[0], back[0]),
+                             V::ZipLowWords(front[1], back[1]), V::ZipHighWords(front[1], back[1])};
+        if constexpr (kOrder.size == 4) {
+            for (int k = 0; k < 4; ++k) pixels[k].Store(to + kPixels * k);
+        } else {
+            StoreTight(to, pixels);
+        }
     }
 
     // Leaves out every fourth byte.
@@ -131,6 +140,19 @@ private:
         });
     }
 
+    template <int kLayout>
+    static void JoinRgb(uint8_t* packed, const uint8_t* red, const uint8_t* green, const uint8_t* blue,
+                        int width) {
+        if (width < kPixels) return kColorPlain.joinRgb[kLayout](packed, red, green, blue, width);
+        constexpr int kSize = kRgbOrders[kLayout].size;
+        auto load = [](const uint8_t* from) {
+            return kSize == 4 ? V::DealDoubleWords(V::Load(from)) : V::Load(from);
+        };
+        ForEachBlock(width, [&](int i) {
+            StorePixels<kLayout>(packed + i * kSize, {load(red + i), load(green + i), load(blue + i)});
+        });
+    }
+
     // 4 pixels of 4 bytes in each lane, `k` of 4 such vectors.
     template <int kSize>
     static V LoadPixels(const uint8_t* from, int k) {
@@ -143,6 +165,38 @@ private:
             return k < 3 ? V::ShuffleBytes(V::LoadLanes(from + 12 * k, 48), kSpread)
                          : V::ShuffleBytes(V::LoadLanes(from + 32, 48), kSpreadLast);
         }
+    }
+
+    template <int kLayout>
+    static void SplitRgb(const uint8_t* packed, uint8_t* red, uint8_t* green, uint8_t* blue, int width) {
+        if (width < kPixels) return kColorPlain.splitRgb[kLayout](packed, red, green, blue, width);
+        constexpr RgbOrder kOrder = kRgbOrders[kLayout];
+        constexpr uint8_t R = kOrder.red, G = kOrder.green, B = kOrder.blue;
+        static constexpr uint8_t kByColor[16] = {R, R + 4, R + 8, R + 12, G, G + 4, G + 8, G + 12,
+                                                 B, B + 4, B + 8, B + 12, N, N,     N,     N};
+        ForEachBlock(width, [&](int i) {
+            V fours[4];
+            for (int k = 0; k < 4; ++k) {
+                fours[k] = V::ShuffleBytes(LoadPixels<kOrder.size>(packed + i * kOrder.size, k), kByColor);
+            }
+            const V redBlue[2] = {V::EvenDoubleWords(fours[0], fours[1]),
+                                  V::EvenDoubleWords(fours[2], fours[3])};
+            const V greens[2] = {V::OddDoubleWords(fours[0], fours[1]), V::OddDoubleWords(fours[2], fours[3])};
+            V::EvenDoubleWords(redBlue[0], redBlue[1]).Store(red + i);
+            V::EvenDoubleWords(greens[0], greens[1]).Store(green + i);
+            V::OddDoubleWords(redBlue[0], redBlue[1]).Store(blue + i);
+        });
+    }
+
+    // Five pixels in each lane. The next one's first byte is stored with them, wrong until its own turn.
+    static void SwapRgb24(uint8_t* swapped, const uint8_t* pixels, int width) {
+        static constexpr uint8_t kSwapped[16] = {2, 1, 0, 5, 4, 3, 8, 7, 6, 11, 10, 9, 14, 13, 12, N};
+        constexpr int kStep = 5 * V::kLanes;
+        int i = 0;
+        for (; i + kStep < width; i += kStep) {
+            V::ShuffleBytes(V::LoadLanes(pixels + 3 * i, 15), kSwapped).StoreLanes(swapped + 3 * i, 15);
+        }
+        kColorPlain.swapRgb24(swapped + 3 * i, pixels + 3 * i, width - i);
     }
 
     template <int kLayout>

@@ -26,12 +26,11 @@ private:
 
     static void HalveRow(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width) {
         if (width < kBytes) return kScalePlain.halveRow(upper, lower, out, width);
-        const V lowByte = V::Words(0xFF);
+        auto neighbours = [](V samples) {
+            return V::AverageWords(V::SumByteProducts(samples, V::Bytes(1)), V::Zero());
+        };
         auto halve = [&](int32_t at) {
-            const V u = V::Load(upper + at);
-            const V l = V::Load(lower + at);
-            return lowByte & V::AverageBytes(V::AverageBytes(u, V::template ShiftWords<8>(u)),
-                                             V::AverageBytes(l, V::template ShiftWords<8>(l)));
+            return V::AverageWords(neighbours(V::Load(upper + at)), neighbours(V::Load(lower + at)));
         };
         ForEachBlock<kBytes>(
             width, [&](int32_t i) { V::JoinWords(halve(2 * i), halve(2 * i + kBytes)).Store(out + i); });

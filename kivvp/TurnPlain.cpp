@@ -50,7 +50,8 @@ bool TurnPlane(const TurnKernels& kernels, uint32_t angle, int32_t size, const u
                                         height);
             return true;
         case 180:
-            kernels.mirror[size - 1](from, fromStride, to + (height - 1) * toStride, -toStride, width, height);
+            kernels.mirror[size - 1](from + (height - 1) * fromStride, -fromStride, to, toStride, width,
+                                     height);
             return true;
         case 270:
             kernels.transpose[size - 1](from, fromStride, to + (width - 1) * toStride, -toStride, width,

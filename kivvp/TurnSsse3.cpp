@@ -66,10 +66,13 @@ void Mirror(const uint8_t* from, ptrdiff_t fromStride, uint8_t* to, ptrdiff_t to
     const __m128i reverse = V::Load(order).v;
     for (int32_t y = 0; y < height; ++y, from += fromStride, to += toStride) {
         const uint8_t* const last = from + rowBytes - 16;
-        for (int32_t i = 0; i + 16 <= rowBytes; i += 16) {
-            V{_mm_shuffle_epi8(V::Load(last - i).v, reverse)}.Store(to + i);
+        auto move = [&](int32_t i) { V{_mm_shuffle_epi8(V::Load(last - i).v, reverse)}.Store(to + i); };
+        int32_t i = 0;
+        for (; i + 64 <= rowBytes; i += 64) {
+            for (int32_t k = 0; k < 64; k += 16) move(i + k);
         }
-        V{_mm_shuffle_epi8(V::Load(from).v, reverse)}.Store(to + rowBytes - 16);
+        for (; i + 16 <= rowBytes; i += 16) move(i);
+        move(rowBytes - 16);
     }
 }
 

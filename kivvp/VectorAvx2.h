@@ -36,6 +36,7 @@ struct V {
     friend V operator&(V a, V b) { return {_mm256_and_si256(a.v, b.v)}; }
     friend V operator^(V a, V b) { return {_mm256_xor_si256(a.v, b.v)}; }
     static V AverageBytes(V a, V b) { return {_mm256_avg_epu8(a.v, b.v)}; }
+    static V AverageWords(V a, V b) { return {_mm256_avg_epu16(a.v, b.v)}; }
     static V ZipLowBytes(V a, V b) { return {_mm256_unpacklo_epi8(a.v, b.v)}; }
     static V ZipHighBytes(V a, V b) { return {_mm256_unpackhi_epi8(a.v, b.v)}; }
     static V ZipLowWords(V a, V b) { return {_mm256_unpacklo_epi16(a.v, b.v)}; }

@@ -34,6 +34,7 @@ struct V {
     friend V operator&(V a, V b) { return {_mm_and_si128(a.v, b.v)}; }
     friend V operator^(V a, V b) { return {_mm_xor_si128(a.v, b.v)}; }
     static V AverageBytes(V a, V b) { return {_mm_avg_epu8(a.v, b.v)}; }
+    static V AverageWords(V a, V b) { return {_mm_avg_epu16(a.v, b.v)}; }
     static V ZipLowBytes(V a, V b) { return {_mm_unpacklo_epi8(a.v, b.v)}; }
     static V ZipHighBytes(V a, V b) { return {_mm_unpackhi_epi8(a.v, b.v)}; }
     static V ZipLowWords(V a, V b) { return {_mm_unpacklo_epi16(a.v, b.v)}; }

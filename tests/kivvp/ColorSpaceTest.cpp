@@ -6,6 +6,7 @@
 
 #include "FeatureWords.h"
 #include "IStrategy.h"
+#include "ReorderRgb.h"
 #include "VpTestPicture.h"
 
 namespace {
@@ -237,6 +238,13 @@ void ExpectConverted(uint32_t features, VpTestPicture& source, uint32_t target, 
         << source.Height() << ", angle " << angle << ", padding " << padding << ", features " << features;
 }
 
+uint8_t& Sample(VpTestPicture& rgb, int row, int column, char letter) {
+    const std::string_view order = ByteOrder(rgb.Format());
+    if (rgb.Format() & kVpBottomUp) row = rgb.Height() - 1 - row;
+    return order.empty() ? rgb[std::string_view("RGB").find(letter)].At(row, column)
+                         : rgb[0].At(row, column * int(order.size()) + int(order.find(letter)));
+}
+
 // What a pixel of one colour becomes.
 VpTestPicture Flat(uint32_t format, std::initializer_list<uint8_t> pixel) {
     VpTestPicture picture(format, 34, 2);
@@ -305,6 +313,62 @@ TEST(ColorSpace, BottomUpPicturesAreTurnedOver) {
             }
         }
     });
+}
+
+TEST(ColorSpace, RgbIsReorderedAlikeByEveryInstructionSet) {
+    std::vector<std::pair<uint32_t, uint32_t>> pairs;
+    for (const uint32_t bit : {0u, kVpBottomUp}) {
+        for (const uint32_t packed : {kVpRGB24, kVpBGR24, kVpRGBA32, kVpBGRA32, kVpABGR32, kVpARGB32}) {
+            pairs.insert(pairs.end(), {{packed | bit, kVpRGBPlanar}, {kVpRGBPlanar, packed | bit}});
+        }
+        pairs.insert(pairs.end(), {{kVpRGB24, kVpBGR24 | bit}, {kVpBGR24 | bit, kVpRGB24 | kVpBottomUp}});
+    }
+    std::minstd_rand random;
+    for (const auto& [from, to] : pairs) {
+        for (int round = 0; round < 60; ++round) {
+            const int width = 1 + int(random() % 130), height = 1 + int(random() % 4);
+            VpTestPicture source(from, width, height, int(random() % 9));
+            VpTestPicture expected(to, width, height);
+            source.FillRandom(round);
+            for (int row = 0; row < height; ++row) {
+                for (int column = 0; column < width; ++column) {
+                    for (const char letter : {'R', 'G', 'B'}) {
+                        Sample(expected, row, column, letter) = Sample(source, row, column, letter);
+                    }
+                }
+            }
+            for (const uint32_t features : FeatureWords()) {
+                VpTestPicture reordered(to, width, height, round % 5);
+                reordered.FillPixels(77);
+                kivvp::ReorderRgb(source.Descriptor(), reordered.Descriptor(), features);
+                ASSERT_TRUE(reordered == expected && reordered.PaddingSurvived())
+                    << std::hex << from << " to " << to << std::dec << ", " << width << " x " << height
+                    << ", features " << features;
+            }
+        }
+    }
+}
+
+TEST(ColorSpace, PlanesOfRgbHaveStridesOfTheirOwn) {
+    VpTestPicture source(kVpI420, 36, 4, 2), expected(kVpRGBPlanar, 36, 4), expectedPixels(kVpRGB24, 36, 4);
+    source.FillRandom(5);
+    ASSERT_EQ(Convert(KivCPUFeatureDetect(), source, expected), 0);
+    kivvp::ReorderRgb(expected.Descriptor(), expectedPixels.Descriptor());
+
+    // Without one a plane has the first one's.
+    for (const bool own : {true, false}) {
+        VpTestPicture planes[] = {
+            {kVpPlane8, 36, 4, 1}, {kVpPlane8, 36, 4, own ? 8 : 1}, {kVpPlane8, 36, 4, own ? 3 : 1}};
+        VpPicture from = source.Descriptor(), to = expected.Descriptor();
+        for (int i = 0; i < 3; ++i) {
+            to.plane[i] = planes[i][0].bytes.data();
+            to.stride[i] = own || i == 0 ? planes[i][0].stride : 0;
+        }
+        ASSERT_EQ(kivvp::CreateStrategy(kVpConvertColor, KivCPUFeatureDetect())->Process(0, &from, &to), 0);
+        VpTestPicture pixels(kVpRGB24, 36, 4);
+        kivvp::ReorderRgb(to, pixels.Descriptor());
+        EXPECT_TRUE(pixels == expectedPixels);
+    }
 }
 
 TEST(ColorSpace, KnownColors) {

@@ -135,27 +135,14 @@ TEST(Downsample, OddSizes) {
     ASSERT_EQ(scaler->Process(0, &ten, &one), 0);
     EXPECT_EQ(narrow, std::vector<uint8_t>(3, 50));
 
-    // Interleaved chroma with an odd row: 3 bytes are one pair and a half.
-    for (const auto& [width, newWidth] : {std::pair(6, 3), std::pair(7, 3), std::pair(3, 5), std::pair(1, 3)}) {
-        std::vector<uint8_t> source(width * 6, 50), scaled(newWidth * 3, 0);
-        VpPicture from{{source.data(), &source[width * 4], &source[width * 4]},
-                       8,
-                       {width, width, width},
-                       0,
-                       0,
-                       width,
-                       4,
-                       kVpNV12};
-        VpPicture to{{scaled.data(), &scaled[newWidth * 2], &scaled[newWidth * 2]},
-                     8,
-                     {newWidth, newWidth, newWidth},
-                     0,
-                     0,
-                     newWidth,
-                     2,
-                     kVpNV12};
+    // Nor has an odd last column of interleaved chroma a pair.
+    for (const auto& [width, newWidth] : {std::pair(6, 3), std::pair(7, 3), std::pair(3, 5), std::pair(5, 9),
+                                          std::pair(641, 320), std::pair(427, 201)}) {
+        VpTestPicture source(kVpNV12, width, 4, 1), scaled(kVpNV12, newWidth, 2, 1);
+        source.FillRandom(width);
+        VpPicture from = source.Descriptor(), to = scaled.Descriptor();
         ASSERT_EQ(scaler->Process(0, &from, &to), 0);
-        EXPECT_EQ(scaled, std::vector<uint8_t>(newWidth * 3, 50)) << width;
+        EXPECT_TRUE(scaled == Expected(source, newWidth, 2, {true, true}) && scaled.PaddingSurvived()) << width;
     }
 }
 

@@ -7,9 +7,8 @@
 #include "KivVideoTypes.h"
 
 namespace torva {
-namespace {
 
-VpPicture Describe(const KivPictureView& view) {
+VpPicture CKivSampleConverter::Describe(const KivPictureView& view) {
     const KivPictureView whole = KivRepeatPlanes(view);
     VpPicture picture;
     std::copy_n(whole.planes, 3, picture.plane);
@@ -19,8 +18,6 @@ VpPicture Describe(const KivPictureView& view) {
     picture.format = KivVideoTypeToOwnFormat(view.video_type);
     return picture;
 }
-
-}  // namespace
 
 int32_t CKivSampleConverter::CreateFramework(kivvp::IKivVP** framework) {
     void* created = nullptr;

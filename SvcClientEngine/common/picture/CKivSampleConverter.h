@@ -4,6 +4,8 @@
 #include "IKivVideoColorspaceConverterEx.h"
 #include "KivPictureView.h"
 
+struct VpPicture;
+
 namespace torva {
 
 // What both converters have in common: the way from samples and packs to pictures, turning, and the pixel
@@ -25,6 +27,8 @@ protected:
     // The framework's answer. *framework, where wanted, gets m_pBrovVP.
     int32_t CreateFramework(kivvp::IKivVP** framework);
     void DestroyFramework();
+    // As the framework takes pictures.
+    static VpPicture Describe(const KivPictureView& view);
     // One call of the framework. It turns by the angle only where both pictures are 4:2:0.
     int32_t Process(const KivPictureView& source, const KivPictureView& destination, uint32_t angle = 0);
     bool ReserveScratch(uint32_t width, uint32_t height, KivPictureView* i420);

@@ -6,7 +6,7 @@
 #include "ColorConvertTrace.h"
 #include "IKivVP.h"
 #include "KivLog.h"
-#include "KivRgbLoops.h"
+#include "ReorderRgb.h"
 
 namespace torva {
 namespace {
@@ -107,7 +107,7 @@ KivResult CKivVideoColorspaceConverter::ConvertPicture(const KivPictureView& sou
         return result;
     }
     if (reordered) {
-        KivReorderRGB(from, to);
+        kivvp::ReorderRgb(Describe(from), Describe(to));
         return ZEL_S_OK;
     }
     if (Has(target->via_i420, type)) return ConvertViaI420(from, to);
@@ -146,7 +146,7 @@ int32_t CKivVideoColorspaceConverter::ConvertInOneStep(const KivPictureView& sou
             const uint32_t width = std::min(kColumns, source.width - left);
             const uint32_t height = std::min(kRows, source.height - top);
             const KivPictureView packed{zel::ZelRGBA32, width, height, {pixels}, {kColumns * 4}};
-            KivReorderRGB(KivCutPicture(source, left, top, width, height), packed);
+            kivvp::ReorderRgb(Describe(KivCutPicture(source, left, top, width, height)), Describe(packed));
             const int32_t result = Process(packed, KivCutPicture(destination, left, top, width, height));
             if (result != kVpOk) return result;
         }
