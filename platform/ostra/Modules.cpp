@@ -12,23 +12,28 @@ constexpr uint32_t kSystemFolder = 2;
 
 }  // namespace
 
-// Loads exactly the file named, so the path must be a whole one; of kind 2 it is the name of a system library.
+// Loads exactly the file named, so the path must be a whole one. Of kind 2 it is the name of a system library:
+// the stand-ins for those lie in a folder `system32` beside the program.
 HMODULE zel_load_library_s(const char* path, uint32_t kind, bool) {
-    if (const uint32_t fault = KivTakeFault("zel_load_library_s")) {
+    const std::string_view named(path ? path : "");
+    uint32_t fault = KivTakeFault("zel_load_library_s");
+    if (fault == 0) fault = KivTakeFault(named.data() + (named.find_last_of("\\/") + 1));
+    if (fault != 0) {
         SetLastError(fault);
         return nullptr;
     }
-    KivWString full = KivStringToWString(path ? path : "");
+    const KivWString name = KivStringToWString(named);
     if (kind == kSystemFolder) {
         KivWString folder(GetSystemDirectoryW(nullptr, 0), 0);
         folder.resize(GetSystemDirectoryW(folder.data(), folder.size()));
-        full = folder + u'\\' + full;
+        const HMODULE module = LoadLibraryW((folder + u'\\' + name).c_str());
+        return module ? module : LoadLibraryW((u"system32\\" + name).c_str());
     }
-    if (full.find_first_of(u"\\/") != 0) {
+    if (name.find_first_of(u"\\/") != 0) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return nullptr;
     }
-    return LoadLibraryW(full.c_str());
+    return LoadLibraryW(name.c_str());
 }
 
 void zel_free_library_s(HMODULE module) {

@@ -3,25 +3,39 @@
 #include <memory>
 #include <mutex>
 
+#include "CMessageQueue.h"
 #include "KivFaults.h"
-#include "KoClockwork.h"
 #include "KoThread.h"
-#include "windows.h"
 
-// The operating system's thread timers. The thread that sets one calls it between its events, so it must be one
-// of this library's.
+// The operating system's thread timers. The utility library's threads call theirs between their events. Other
+// threads get messages, which the library's thread of kind 0 posts.
 
 namespace {
 
-class CSystemTimer final : public IKoTimerHandler {
+class CSystemTimer final : public CKoTimerWrapperIDSink {
 public:
     CSystemTimer(UINT_PTR id, TIMERPROC procedure) : m_id(id), m_procedure(procedure) {}
-    ~CSystemTimer() override { KoClockwork::Get().Cancel(this, true); }
-    void OnTimeOut() override { m_procedure(nullptr, WM_TIMER, m_id, GetTickCount()); }
+
+    KivResult Schedule(const CKoTimeValue& interval) {
+        AKoThread* thread = GetThreadById(GetCurrentThreadId());
+        if (!thread || !thread->GetTimerQueue()) {
+            m_messages = CMessageQueue::GetOwn();
+            thread = GetThread(0);
+        }
+        return m_timer.ScheduleInThread(thread, this, interval, 0);
+    }
 
 private:
+    void OnTimer(CKoTimerWrapperID*) override {
+        if (!m_messages) return m_procedure(nullptr, WM_TIMER, m_id, GetTickCount());
+        m_messages->PostLate(
+            {nullptr, WM_TIMER, m_id, reinterpret_cast<LPARAM>(m_procedure), GetTickCount(), {}});
+    }
+
     const UINT_PTR m_id;
     const TIMERPROC m_procedure;
+    std::shared_ptr<CMessageQueue> m_messages;  // of a thread that isn't the library's
+    CKoTimerWrapperID m_timer;
 };
 
 std::mutex g_lock;
@@ -35,19 +49,17 @@ UINT_PTR SetTimer(HWND window, UINT_PTR, UINT milliseconds, TIMERPROC procedure)
         SetLastError(fault);
         return 0;
     }
-    AKoThread* thread = GetThreadById(GetCurrentThreadId());
-    CKoTimerQueueBase* queue = thread ? thread->GetTimerQueue() : nullptr;
-    if (window || !procedure || !queue) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return 0;
-    }
     constexpr uint64_t kShortest = 10;
     const auto interval = CKoTimeValue::FromMicroseconds(std::max<uint64_t>(milliseconds, kShortest) * 1000);
     std::lock_guard lock(g_lock);
-    const UINT_PTR id = ++g_last_id;
-    const auto& timer = g_timers[id] = std::make_unique<CSystemTimer>(id, procedure);
-    queue->ScheduleTimer(timer.get(), interval, 0);
-    return id;
+    const UINT_PTR id = g_last_id + 1;
+    auto timer = std::make_unique<CSystemTimer>(id, procedure);
+    if (window || !procedure || timer->Schedule(interval) != ZEL_S_OK) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    g_timers[id] = std::move(timer);
+    return g_last_id = id;
 }
 
 // From another thread it returns when the procedure is not being called any more.

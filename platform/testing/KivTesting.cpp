@@ -29,6 +29,11 @@ void FailNext(const char* call, uint32_t code, uint32_t count) {
     KivOrderFault(call, code, count);
 }
 
+void PumpMessages() {
+    MSG message;
+    while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE)) DispatchMessageW(&message);
+}
+
 void KeepLog(int32_t mask) {
     TakeLog();
     KoSetTraceMask(mask);

@@ -16,8 +16,13 @@ void SetTime(uint64_t microseconds);
 void AdvanceTime(uint64_t microseconds);
 
 // The next `count` calls of that name fail with the code. Known are the names that stand-ins ask KivTakeFault
-// for.
+// for. "Mfplat.dll" stands for loading a library of that file name, "GetProcAddress MFStartup" for looking up
+// that entry point.
 void FailNext(const char* call, uint32_t code, uint32_t count = 1);
+
+// Works off the messages and timers that wait for the calling thread, as its message loop would. Other threads
+// wait for messages as they wait for events, and AdvanceTime treats both alike.
+void PumpMessages();
 
 // Keeps the log lines from now on, each as "<level> <tag> <text>\n".
 void KeepLog(int32_t mask);

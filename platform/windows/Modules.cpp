@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "KivFaults.h"
 #include "LocalFiles.h"
 #include "windows.h"
 
@@ -26,8 +27,8 @@ std::string ModulePath(HMODULE module) {
 
 HMODULE LoadLibraryW(LPCWSTR path) {
     std::string local = path ? KivLocalPath(KivNarrow(path)) : "";
-    // Names without a folder are the program's neighbours.
-    if (local.find('/') == std::string::npos) {
+    // What is no whole path begins at the program's folder.
+    if (!local.starts_with('/')) {
         const std::string program = ProgramPath();
         local.insert(0, program, 0, program.rfind('/') + 1);
     }
@@ -44,8 +45,11 @@ BOOL FreeLibrary(HMODULE module) {
 
 FARPROC GetProcAddress(HMODULE module, LPCSTR name) {
     void* address = module && name ? dlsym(module, name) : nullptr;
-    if (!address) SetLastError(ERROR_PROC_NOT_FOUND);
-    return reinterpret_cast<FARPROC>(address);
+    const DWORD error =
+        address ? KivTakeFault((std::string("GetProcAddress ") + name).c_str()) : ERROR_PROC_NOT_FOUND;
+    if (error == ERROR_SUCCESS) return reinterpret_cast<FARPROC>(address);
+    SetLastError(error);
+    return nullptr;
 }
 
 DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size) {

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <string>
 
 #include "LocalFiles.h"
@@ -99,4 +101,15 @@ int MultiByteToWideChar(UINT, DWORD flags, LPCSTR text, int length, LPWSTR out, 
 
 int WideCharToMultiByte(UINT, DWORD flags, LPCWSTR text, int length, LPSTR out, int size, LPCSTR, BOOL*) {
     return ConvertInto<std::string>(flags, text, length, out, size);
+}
+
+int wsprintfW(LPWSTR out, LPCWSTR format, ...) {
+    char text[1024];
+    va_list numbers;
+    va_start(numbers, format);
+    std::vsnprintf(text, sizeof(text), KivNarrow(format).c_str(), numbers);
+    va_end(numbers);
+    const std::u16string wide = KivWiden(text);
+    std::copy_n(wide.c_str(), wide.size() + 1, out);
+    return static_cast<int>(wide.size());
 }

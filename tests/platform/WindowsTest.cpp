@@ -4,9 +4,11 @@
 #include <filesystem>
 #include <thread>
 
+#include "KivPtr.h"
 #include "KivString.h"
 #include "KivTesting.h"
 #include "objbase.h"
+#include "ostra.h"
 
 namespace {
 
@@ -57,6 +59,8 @@ TEST_F(Windows, TextCallsTellTheRoomTheyNeed) {
         EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);
     }
     EXPECT_EQ(WideCharToMultiByte(CP_UTF8, 0, nullptr, 1, nullptr, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(wsprintfW(wide, u"%02X\u20AC", 10), 3);
+    EXPECT_EQ(KivWString(wide), u"0A\u20AC");
 }
 
 TEST_F(Windows, TheRegistryKeepsValuesByKeyAndName) {
@@ -178,6 +182,42 @@ TEST_F(Windows, ComponentsStartOncePerThread) {
     CoUninitialize();
 }
 
+struct ICounter : IUnknown {
+    virtual ULONG Count() = 0;
+
+protected:
+    ~ICounter() = default;
+};
+constexpr IID IID_ICounter{0x5D0F9A31, 0x7C2E, 0x4B1A, {0x9E, 0x44, 0x10, 0x2B, 0x6C, 0x8D, 0x3F, 0x71}};
+
+class CCounter final : public ICounter {
+public:
+    HRESULT QueryInterface(REFIID id, void** out) override {
+        *out = id == IID_IUnknown || id == IID_ICounter ? this : nullptr;
+        if (!*out) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    }
+    ULONG AddRef() override { return ++m_references; }
+    ULONG Release() override { return --m_references; }
+    ULONG Count() override { return m_references; }
+
+private:
+    ULONG m_references = 0;
+};
+
+TEST_F(Windows, ComponentsAreHeldByKivPtr) {
+    CCounter object;
+    KivPtr<IUnknown> unknown(&object);
+    KivPtr<ICounter> counter;
+    EXPECT_TRUE(FAILED(unknown->QueryInterface(IID{}, reinterpret_cast<void**>(counter.Out()))));
+    EXPECT_TRUE(SUCCEEDED(unknown->QueryInterface(IID_ICounter, reinterpret_cast<void**>(counter.Out()))));
+    EXPECT_EQ(counter->Count(), 2u);
+    unknown.Reset();
+    counter.Reset();
+    EXPECT_EQ(object.Count(), 0u);
+}
+
 TEST_F(Windows, ModulesTellTheirPaths) {
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     WCHAR path[MAX_PATH];
@@ -201,6 +241,34 @@ TEST_F(Windows, ModulesTellTheirPaths) {
     EXPECT_EQ(LoadLibraryW(u"nowhere.dll"), nullptr);
     EXPECT_EQ(GetLastError(), ERROR_MOD_NOT_FOUND);
     EXPECT_EQ(LoadLibraryW(nullptr), nullptr);
+}
+
+TEST_F(Windows, SystemLibrariesLieInTheSystemFolderOrBesideTheProgram) {
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string file = "test" + std::to_string(GetCurrentProcessId()) + ".dll";
+    char system[MAX_PATH];
+    GetSystemDirectoryA(system, MAX_PATH);
+    std::string system_folder = system;
+    std::replace(system_folder.begin(), system_folder.end(), '\\', '/');
+    const auto load = [&](const char* name) {
+        const HMODULE module = zel_load_library_s(name, 2, true);
+        const bool found = module && GetProcAddress(module, "BrovCreateSVCEncoder");
+        zel_free_library_s(module);
+        return found;
+    };
+    EXPECT_FALSE(load("cobh264.dll")) << "the program's own folder is none of the two";
+    for (const std::filesystem::path& folder : {std::filesystem::path(system_folder), program / "system32"}) {
+        EXPECT_FALSE(load(file.c_str()));
+        std::filesystem::create_directories(folder);
+        std::filesystem::create_symlink(program / "cobh264.dll", folder / file);
+        EXPECT_TRUE(load(file.c_str())) << folder;
+        KivTesting::FailNext(file.c_str(), ERROR_ACCESS_DENIED);
+        EXPECT_FALSE(load(file.c_str()));
+        EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
+        KivTesting::FailNext("GetProcAddress BrovCreateSVCEncoder", ERROR_PROC_NOT_FOUND);
+        EXPECT_FALSE(load(file.c_str()));
+        std::filesystem::remove(folder / file);
+    }
 }
 
 }  // namespace

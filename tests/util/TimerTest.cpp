@@ -239,7 +239,6 @@ TEST_F(Timers, OfTheSystemCallTheThreadThatSetThem) {
     KivTesting::AdvanceTime(100'000);
     EXPECT_EQ(calls, "1010 1025 1050 ");
     EXPECT_FALSE(KillTimer(nullptr, ends_itself));
-    EXPECT_EQ(SetTimer(nullptr, 0, 25, procedure), 0u) << "a thread without timers";
 }
 
 TEST_F(Timers, TimedWaitsFollowTheMockTime) {

@@ -30,6 +30,7 @@ using LPDWORD = DWORD*;
 using LSTATUS = LONG;
 using SIZE_T = size_t;
 using UINT_PTR = uintptr_t;
+using LONG_PTR = intptr_t;
 using HANDLE = void*;
 using FARPROC = void (*)();
 
@@ -61,7 +62,14 @@ constexpr DWORD ERROR_MOD_NOT_FOUND = 126;
 constexpr DWORD ERROR_PROC_NOT_FOUND = 127;
 constexpr DWORD ERROR_MORE_DATA = 234;
 constexpr DWORD ERROR_INVALID_FLAGS = 1004;
+constexpr DWORD ERROR_INVALID_WINDOW_HANDLE = 1400;
+constexpr DWORD ERROR_CANNOT_FIND_WND_CLASS = 1407;
+constexpr DWORD ERROR_CLASS_ALREADY_EXISTS = 1410;
+constexpr DWORD ERROR_CLASS_DOES_NOT_EXIST = 1411;
+constexpr DWORD ERROR_CLASS_HAS_WINDOWS = 1412;
+constexpr DWORD ERROR_INVALID_INDEX = 1413;
 constexpr DWORD ERROR_RESOURCE_TYPE_NOT_FOUND = 1813;
+constexpr DWORD ERROR_NOT_ENOUGH_QUOTA = 1816;
 DWORD GetLastError();
 void SetLastError(DWORD error);
 
@@ -99,8 +107,103 @@ DWORD GetTickCount();  // milliseconds; wraps after 49.7 days
 uintptr_t _beginthreadex(void* security, unsigned stack_size, unsigned (*start)(void*), void* argument,
                          unsigned flags, unsigned* id);
 
-// Timers without a window belong to the thread that sets them.
+struct POINT {
+    LONG x;
+    LONG y;
+};
+struct SIZE {
+    LONG cx;
+    LONG cy;
+};
+struct RECT {
+    LONG left;
+    LONG top;
+    LONG right;
+    LONG bottom;
+};
+
+// Windows belong to the thread that makes them: their procedure runs there, and they end with it.
+struct HMENU__;
+using HMENU = HMENU__*;
+struct HICON__;
+using HICON = HICON__*;
+using HCURSOR = HICON;
+struct HBRUSH__;
+using HBRUSH = HBRUSH__*;
+using ATOM = WORD;
+using WPARAM = UINT_PTR;
+using LPARAM = LONG_PTR;
+using LRESULT = LONG_PTR;
+using WNDPROC = LRESULT (*)(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+struct WNDCLASSW {
+    UINT style;
+    WNDPROC lpfnWndProc;
+    int cbClsExtra;
+    int cbWndExtra;
+    HINSTANCE hInstance;
+    HICON hIcon;
+    HCURSOR hCursor;
+    HBRUSH hbrBackground;
+    LPCWSTR lpszMenuName;
+    LPCWSTR lpszClassName;
+};
+struct CREATESTRUCTW {
+    LPVOID lpCreateParams;
+    HINSTANCE hInstance;
+    HMENU hMenu;
+    HWND hwndParent;
+    int cy;
+    int cx;
+    int y;
+    int x;
+    LONG style;
+    LPCWSTR lpszName;
+    LPCWSTR lpszClass;
+    DWORD dwExStyle;
+};
+constexpr DWORD WS_OVERLAPPEDWINDOW = 0x00CF0000;
+constexpr int CW_USEDEFAULT = INT32_MIN;
+constexpr int GWLP_USERDATA = -21;
+ATOM RegisterClassW(const WNDCLASSW* description);  // 0: it failed
+BOOL UnregisterClassW(LPCWSTR name, HINSTANCE module);
+HWND CreateWindowExW(DWORD extended_style, LPCWSTR class_name, LPCWSTR title, DWORD style, int x, int y,
+                     int width, int height, HWND parent, HMENU menu, HINSTANCE module, LPVOID parameter);
+BOOL DestroyWindow(HWND window);  // on its own thread only
+BOOL IsWindow(HWND window);
+DWORD GetWindowThreadProcessId(HWND window, LPDWORD process);
+LONG_PTR GetWindowLongPtrW(HWND window, int index);
+LONG_PTR SetWindowLongPtrW(HWND window, int index, LONG_PTR value);
+LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+
+// Messages. A thread runs what is sent to it while it looks for posted ones, or waits for an answer itself. The
+// utility library's threads do so between their events; all others need a loop.
+struct MSG {
+    HWND hwnd;
+    UINT message;
+    WPARAM wParam;
+    LPARAM lParam;
+    DWORD time;
+    POINT pt;
+};
+using LPMSG = MSG*;
+constexpr UINT WM_NULL = 0x0000;
+constexpr UINT WM_CREATE = 0x0001;
+constexpr UINT WM_DESTROY = 0x0002;
+constexpr UINT WM_CLOSE = 0x0010;
+constexpr UINT WM_QUIT = 0x0012;
 constexpr UINT WM_TIMER = 0x0113;
+constexpr UINT WM_APP = 0x8000;
+constexpr UINT PM_NOREMOVE = 0;
+constexpr UINT PM_REMOVE = 1;
+BOOL PostMessageW(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+LRESULT SendMessageW(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+void PostQuitMessage(int exit_code);
+BOOL GetMessageW(LPMSG message, HWND window, UINT first, UINT last);
+BOOL PeekMessageW(LPMSG message, HWND window, UINT first, UINT last, UINT remove);
+BOOL TranslateMessage(const MSG* message);
+LRESULT DispatchMessageW(const MSG* message);
+
+// Timers without a window belong to the thread that sets them; they are called where it runs its messages.
 using TIMERPROC = void (*)(HWND window, UINT message, UINT_PTR id, DWORD tick_count);
 UINT_PTR SetTimer(HWND window, UINT_PTR id, UINT milliseconds, TIMERPROC procedure);
 BOOL KillTimer(HWND window, UINT_PTR id);
@@ -140,6 +243,7 @@ constexpr UINT CP_UTF8 = 65001;
 int MultiByteToWideChar(UINT code_page, DWORD flags, LPCSTR text, int length, LPWSTR out, int size);
 int WideCharToMultiByte(UINT code_page, DWORD flags, LPCWSTR text, int length, LPSTR out, int size,
                         LPCSTR default_character, BOOL* used_default);
+int wsprintfW(LPWSTR out, LPCWSTR format, ...);  // numbers only; `out` has room for 1024 characters
 
 // File versions.
 struct VS_FIXEDFILEINFO {

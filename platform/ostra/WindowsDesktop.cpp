@@ -1,0 +1,206 @@
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "CMessageQueue.h"
+#include "KivFaults.h"
+#include "KivString.h"
+
+// The operating system's windows and messages: here, because threads wait for messages as they wait for events.
+
+namespace {
+
+struct Window {
+    KivWString class_name;
+    WNDPROC procedure;
+    std::shared_ptr<CMessageQueue> messages;  // of the thread that made it
+    LONG_PTR user_data = 0;
+};
+
+struct Desktop {
+    std::mutex lock;  // guards all below
+    std::map<KivWString, WNDPROC> classes;
+    std::map<HWND, Window> windows;
+    uintptr_t last_window = 0;
+};
+
+// Never destroyed: threads may still have windows while the process ends.
+Desktop& GetDesktop() {
+    static Desktop& desktop = *new Desktop;
+    return desktop;
+}
+
+// Calls `use` with the window under the lock. Gives its answer, or 0 and the last error for a window that is
+// none.
+template <class Use>
+auto WithWindow(HWND handle, Use use) -> std::invoke_result_t<Use, Window&> {
+    std::lock_guard lock(GetDesktop().lock);
+    const auto window = GetDesktop().windows.find(handle);
+    if (window != GetDesktop().windows.end()) return use(window->second);
+    SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    return {};
+}
+
+std::shared_ptr<CMessageQueue> GetMessages(HWND window) {
+    return WithWindow(window, [](Window& found) { return found.messages; });
+}
+
+// For the window's own thread.
+LRESULT Call(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    const WNDPROC procedure = WithWindow(window, [](Window& found) { return found.procedure; });
+    return procedure ? procedure(window, message, wparam, lparam) : 0;
+}
+
+MSG MakeMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    return {window, message, wparam, lparam, GetTickCount(), {}};
+}
+
+// A thread's windows end with it, untold.
+struct ThreadEnd {
+    ~ThreadEnd() {
+        std::lock_guard lock(GetDesktop().lock);
+        std::erase_if(GetDesktop().windows, [](const auto& window) { return window.second.messages->IsOwn(); });
+    }
+};
+
+template <class Result = BOOL>
+Result Fail(DWORD error) {
+    SetLastError(error);
+    return {};
+}
+
+}  // namespace
+
+ATOM RegisterClassW(const WNDCLASSW* description) {
+    if (const uint32_t fault = KivTakeFault("RegisterClassW")) return Fail<ATOM>(fault);
+    if (!description || !description->lpfnWndProc || !description->lpszClassName)
+        return Fail<ATOM>(ERROR_INVALID_PARAMETER);
+    std::lock_guard lock(GetDesktop().lock);
+    const bool added =
+        GetDesktop().classes.try_emplace(description->lpszClassName, description->lpfnWndProc).second;
+    return added ? 1 : Fail<ATOM>(ERROR_CLASS_ALREADY_EXISTS);
+}
+
+BOOL UnregisterClassW(LPCWSTR name, HINSTANCE) {
+    Desktop& desktop = GetDesktop();
+    std::lock_guard lock(desktop.lock);
+    const auto found = desktop.classes.find(name ? name : u"");
+    if (found == desktop.classes.end()) return Fail(ERROR_CLASS_DOES_NOT_EXIST);
+    const bool used = std::any_of(desktop.windows.begin(), desktop.windows.end(),
+                                  [&](const auto& window) { return window.second.class_name == found->first; });
+    if (used) return Fail(ERROR_CLASS_HAS_WINDOWS);
+    desktop.classes.erase(found);
+    return TRUE;
+}
+
+HWND CreateWindowExW(DWORD extended_style, LPCWSTR class_name, LPCWSTR title, DWORD style, int x, int y,
+                     int width, int height, HWND parent, HMENU menu, HINSTANCE module, LPVOID parameter) {
+    if (const uint32_t fault = KivTakeFault("CreateWindowExW")) return Fail<HWND>(fault);
+    const auto& messages = CMessageQueue::GetOwn();
+    static thread_local const ThreadEnd thread_end;
+    Desktop& desktop = GetDesktop();
+    HWND window;
+    {
+        std::lock_guard lock(desktop.lock);
+        const auto found = desktop.classes.find(class_name ? class_name : u"");
+        if (found == desktop.classes.end()) return Fail<HWND>(ERROR_CANNOT_FIND_WND_CLASS);
+        window = reinterpret_cast<HWND>(++desktop.last_window);
+        desktop.windows[window] = {found->first, found->second, messages};
+    }
+    const CREATESTRUCTW creation{
+        .lpCreateParams = parameter,
+        .hInstance = module,
+        .hMenu = menu,
+        .hwndParent = parent,
+        .cy = height,
+        .cx = width,
+        .y = y,
+        .x = x,
+        .style = static_cast<LONG>(style),
+        .lpszName = title,
+        .lpszClass = class_name,
+        .dwExStyle = extended_style,
+    };
+    if (Call(window, WM_CREATE, 0, reinterpret_cast<LPARAM>(&creation)) != -1) return window;
+    DestroyWindow(window);
+    return nullptr;
+}
+
+BOOL DestroyWindow(HWND window) {
+    const auto messages = GetMessages(window);
+    if (!messages) return FALSE;
+    if (!messages->IsOwn()) return Fail(ERROR_ACCESS_DENIED);
+    Call(window, WM_DESTROY, 0, 0);
+    std::lock_guard lock(GetDesktop().lock);
+    GetDesktop().windows.erase(window);
+    return TRUE;
+}
+
+BOOL IsWindow(HWND window) {
+    return GetMessages(window) != nullptr;
+}
+
+DWORD GetWindowThreadProcessId(HWND window, LPDWORD process) {
+    const auto messages = GetMessages(window);
+    if (!messages) return 0;
+    if (process) *process = GetCurrentProcessId();
+    return messages->GetThreadId();
+}
+
+LONG_PTR GetWindowLongPtrW(HWND window, int index) {
+    if (index != GWLP_USERDATA) return Fail<LONG_PTR>(ERROR_INVALID_INDEX);
+    return WithWindow(window, [](Window& found) { return found.user_data; });
+}
+
+LONG_PTR SetWindowLongPtrW(HWND window, int index, LONG_PTR value) {
+    if (index != GWLP_USERDATA) return Fail<LONG_PTR>(ERROR_INVALID_INDEX);
+    return WithWindow(window, [&](Window& found) { return std::exchange(found.user_data, value); });
+}
+
+LRESULT DefWindowProcW(HWND window, UINT message, WPARAM, LPARAM) {
+    if (message == WM_CLOSE) DestroyWindow(window);
+    return 0;
+}
+
+BOOL PostMessageW(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    if (const uint32_t fault = KivTakeFault("PostMessageW")) return Fail(fault);
+    const auto messages = window ? GetMessages(window) : CMessageQueue::GetOwn();
+    if (!messages) return FALSE;
+    return messages->Post(MakeMessage(window, message, wparam, lparam)) ? TRUE : Fail(ERROR_NOT_ENOUGH_QUOTA);
+}
+
+LRESULT SendMessageW(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    const auto messages = GetMessages(window);
+    if (!messages) return 0;
+    return messages->IsOwn() ? Call(window, message, wparam, lparam)
+                             : messages->Send(MakeMessage(window, message, wparam, lparam));
+}
+
+void PostQuitMessage(int exit_code) {
+    CMessageQueue::GetOwn()->PostLate(MakeMessage(nullptr, WM_QUIT, static_cast<WPARAM>(exit_code), 0));
+}
+
+BOOL GetMessageW(LPMSG message, HWND window, UINT first, UINT last) {
+    if (window && !IsWindow(window)) return -1;
+    CMessageQueue& messages = *CMessageQueue::GetOwn();
+    while (!messages.Take(*message, window, first, last, true)) messages.Wait();
+    return message->message != WM_QUIT;
+}
+
+BOOL PeekMessageW(LPMSG message, HWND window, UINT first, UINT last, UINT remove) {
+    return CMessageQueue::GetOwn()->Take(*message, window, first, last, (remove & PM_REMOVE) != 0);
+}
+
+// There is no keyboard whose messages could become characters.
+BOOL TranslateMessage(const MSG*) {
+    return FALSE;
+}
+
+LRESULT DispatchMessageW(const MSG* message) {
+    if (message->message != WM_TIMER || message->lParam == 0)
+        return Call(message->hwnd, message->message, message->wParam, message->lParam);
+    const auto procedure = reinterpret_cast<TIMERPROC>(message->lParam);
+    procedure(message->hwnd, WM_TIMER, message->wParam, GetTickCount());
+    return 0;
+}

@@ -1,0 +1,209 @@
+#include <gtest/gtest.h>
+
+#include <future>
+#include <string>
+#include <thread>
+
+#include "KivTesting.h"
+#include "KoThread.h"
+#include "windows.h"
+
+namespace {
+
+constexpr UINT kNote = WM_APP + 1;
+constexpr UINT kForward = WM_APP + 2;
+
+// What a window was told.
+struct Diary {
+    std::string text;
+    HWND other = nullptr;  // who gets what is forwarded
+};
+
+LRESULT Procedure(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    if (message == WM_CREATE) {
+        void* const diary = reinterpret_cast<const CREATESTRUCTW*>(lparam)->lpCreateParams;
+        if (!diary) return -1;
+        SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(diary));
+    }
+    Diary* const diary = reinterpret_cast<Diary*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+    switch (message) {
+        case WM_CREATE:
+            diary->text += "create ";
+            return 0;
+        case WM_DESTROY:
+            if (diary) diary->text += "destroy ";
+            PostQuitMessage(7);
+            return 0;
+        case kNote:
+            diary->text += std::to_string(wparam) + " ";
+            return static_cast<LRESULT>(wparam) * 2;
+        case kForward:
+            return wparam == 0 ? 0 : 1 + SendMessageW(diary->other, kForward, wparam - 1, 0);
+    }
+    return DefWindowProcW(window, message, wparam, lparam);
+}
+
+ATOM Register(LPCWSTR name) {
+    WNDCLASSW description{};
+    description.lpfnWndProc = Procedure;
+    description.lpszClassName = name;
+    return RegisterClassW(&description);
+}
+
+HWND Create(Diary* diary, LPCWSTR class_name = u"diary") {
+    return CreateWindowExW(0, class_name, nullptr, WS_OVERLAPPEDWINDOW, CW_USEDEFAULT, 0, CW_USEDEFAULT, 0,
+                           nullptr, nullptr, nullptr, diary);
+}
+
+WPARAM RunLoop() {
+    MSG message;
+    while (GetMessageW(&message, nullptr, 0, 0)) {
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+    return message.wParam;
+}
+
+class Desktop : public testing::Test {
+protected:
+    Desktop() { EXPECT_TRUE(Register(u"diary")); }
+    ~Desktop() override {
+        KivTesting::PumpMessages();
+        EXPECT_TRUE(UnregisterClassW(u"diary", nullptr));
+    }
+
+    KivTestScope m_scope;
+    Diary m_diary;
+};
+
+TEST_F(Desktop, WindowsLiveFromTheirFirstMessageToTheirLast) {
+    const HWND window = Create(&m_diary);
+    EXPECT_EQ(m_diary.text, "create ");
+    DWORD process = 0;
+    EXPECT_TRUE(IsWindow(window));
+    EXPECT_EQ(GetWindowThreadProcessId(window, &process), GetCurrentThreadId());
+    EXPECT_EQ(process, GetCurrentProcessId());
+
+    // What is sent runs at once, what is posted in its turn, and the end of the loop comes last.
+    PostQuitMessage(3);
+    PostMessageW(window, kNote, 1, 0);
+    PostMessageW(window, kNote, 2, 0);
+    EXPECT_EQ(SendMessageW(window, kNote, 21, 0), 42);
+    MSG message;
+    EXPECT_TRUE(PeekMessageW(&message, window, kNote, kNote, PM_NOREMOVE) && message.wParam == 1);
+    EXPECT_EQ(RunLoop(), 3u);
+    EXPECT_EQ(m_diary.text, "create 21 1 2 ");
+
+    PostMessageW(window, WM_CLOSE, 0, 0);
+    PostMessageW(window, kNote, 3, 0);
+    EXPECT_EQ(RunLoop(), 7u);
+    EXPECT_EQ(m_diary.text, "create 21 1 2 destroy ");
+    EXPECT_FALSE(IsWindow(window));
+    EXPECT_EQ(Create(nullptr), nullptr) << "it refused to be made";
+}
+
+TEST_F(Desktop, ErrorsTellWhatIsWrong) {
+    const HWND window = Create(&m_diary);
+    const HWND none = reinterpret_cast<HWND>(uintptr_t{0xFFFFFF});
+    const auto error = [](auto result) { return result ? 0 : GetLastError(); };
+    EXPECT_EQ(error(Register(u"diary")), ERROR_CLASS_ALREADY_EXISTS);
+    EXPECT_EQ(error(Register(nullptr)), ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(error(UnregisterClassW(u"unknown", nullptr)), ERROR_CLASS_DOES_NOT_EXIST);
+    EXPECT_EQ(error(UnregisterClassW(u"diary", nullptr)), ERROR_CLASS_HAS_WINDOWS);
+    EXPECT_EQ(error(Create(&m_diary, u"unknown")), ERROR_CANNOT_FIND_WND_CLASS);
+    EXPECT_EQ(error(IsWindow(none)), ERROR_INVALID_WINDOW_HANDLE);
+    EXPECT_EQ(error(PostMessageW(none, kNote, 0, 0)), ERROR_INVALID_WINDOW_HANDLE);
+    EXPECT_EQ(error(SendMessageW(none, kNote, 1, 0)), ERROR_INVALID_WINDOW_HANDLE);
+    EXPECT_EQ(error(DestroyWindow(none)), ERROR_INVALID_WINDOW_HANDLE);
+    EXPECT_EQ(error(SetWindowLongPtrW(window, 5, 1)), ERROR_INVALID_INDEX);
+    std::thread([&] { EXPECT_EQ(error(DestroyWindow(window)), ERROR_ACCESS_DENIED); }).join();
+    MSG message;
+    EXPECT_EQ(GetMessageW(&message, none, 0, 0), -1);
+
+    int posted = 0;
+    while (posted < 20'000 && PostMessageW(window, WM_NULL, 0, 0)) ++posted;
+    EXPECT_EQ(posted, 10'000);
+    EXPECT_EQ(GetLastError(), ERROR_NOT_ENOUGH_QUOTA);
+
+    for (const char* call : {"RegisterClassW", "CreateWindowExW", "PostMessageW"})
+        KivTesting::FailNext(call, 8);
+    EXPECT_EQ(error(Register(u"another")), 8u);
+    EXPECT_EQ(error(Create(&m_diary)), 8u);
+    EXPECT_EQ(error(PostMessageW(window, kNote, 0, 0)), 8u);
+    EXPECT_TRUE(DestroyWindow(window));
+}
+
+TEST_F(Desktop, OtherThreadsWindowsAreToldThere) {
+    Diary diary;
+    std::promise<HWND> made;
+    std::thread thread([&] {
+        made.set_value(Create(&diary));
+        EXPECT_EQ(RunLoop(), 7u);
+    });
+    const HWND window = made.get_future().get();
+    EXPECT_NE(GetWindowThreadProcessId(window, nullptr), GetCurrentThreadId());
+    std::string expected = "create ";
+    for (int i = 0; i < 1000; ++i) {
+        PostMessageW(window, kNote, i, 0);
+        expected += std::to_string(i) + " ";
+    }
+
+    // Who waits for an answer is there for others meanwhile.
+    m_diary.other = window;
+    diary.other = Create(&m_diary);
+    EXPECT_EQ(SendMessageW(window, kForward, 100, 0), 100);
+    EXPECT_TRUE(DestroyWindow(diary.other));
+
+    PostMessageW(window, WM_CLOSE, 0, 0);
+    thread.join();
+    EXPECT_EQ(diary.text, expected + "destroy ");
+}
+
+TEST_F(Desktop, TheLibrarysThreadsNeedNoLoop) {
+    AKoThread* thread = nullptr;
+    ASSERT_EQ(CreateUserTaskThread("window", &thread), ZEL_S_OK);
+    const auto run = [&](auto call) { thread->GetEventQueue()->SendEvent(new CKoInvokeEvent(call)); };
+    HWND window = nullptr;
+    run([&] { window = Create(&m_diary); });
+    PostMessageW(window, kNote, 1, 0);
+    PostMessageW(window, kNote, 2, 0);
+    run([] {});
+    EXPECT_EQ(m_diary.text, "create 1 2 ");
+    EXPECT_EQ(SendMessageW(window, kNote, 3, 0), 6);
+    thread->Stop();
+    thread->Join();
+    thread->Destory();
+    EXPECT_FALSE(IsWindow(window)) << "it ended with its thread";
+}
+
+TEST_F(Desktop, NobodyWaitsForAThreadThatHasEnded) {
+    for (int i = 0; i < 200; ++i) {
+        std::promise<HWND> made;
+        std::thread thread([&] { made.set_value(Create(&m_diary)); });
+        EXPECT_EQ(SendMessageW(made.get_future().get(), kNote, 1, 0), 0);
+        thread.join();
+    }
+}
+
+TEST_F(Desktop, TimersOfALoopAreMessages) {
+    static std::string calls;
+    calls.clear();
+    KivTesting::SetTime(1'000'000);
+    const UINT_PTR timer = SetTimer(nullptr, 0, 25, [](HWND, UINT message, UINT_PTR id, DWORD tick_count) {
+        EXPECT_EQ(message, WM_TIMER);
+        calls += std::to_string(tick_count) + " ";
+        if (tick_count == 1100) KillTimer(nullptr, id);
+    });
+    EXPECT_NE(timer, 0u);
+    KivTesting::AdvanceTime(25'000);
+    KivTesting::PumpMessages();
+    KivTesting::AdvanceTime(75'000);
+    EXPECT_EQ(calls, "1025 ");
+    KivTesting::PumpMessages();
+    EXPECT_EQ(calls, "1025 1100 ") << "one message, however often the time was up";
+    KivTesting::AdvanceTime(75'000);
+    KivTesting::PumpMessages();
+    EXPECT_EQ(calls, "1025 1100 ");
+}
+
+}  // namespace
