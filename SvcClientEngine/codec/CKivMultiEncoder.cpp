@@ -8,33 +8,32 @@ namespace {
 
 constexpr int32_t kNoStream = -1;
 
-// Adds a stream of one record to another. The fields that only the H.264 codec reads stay behind.
-void CopyStream(const KivEncodeParam& from, int32_t s, KivEncodeParam& to, int32_t p) {
-    ++to.mode_num;
-    to.stream_count = from.mode_num;
-    to.mode_idx[p] = from.mode_idx[s];
-    to.stream_index[p] = from.stream_index[s];
-    to.encode_width[p] = from.encode_width[s];
-    to.encode_height[p] = from.encode_height[s];
-    to.encode_frame_rate[p] = from.encode_frame_rate[s];
-    to.max_target_bitrate[p] = from.max_target_bitrate[s];
-    to.max_bitrate[p] = from.max_bitrate[s];
-    to.vids[p] = from.vids[s];
-    to.codec_array[p] = from.codec_array[s];
-    to.uTier[p] = from.uTier[s];
-    to.uProfile[p] = from.uProfile[s];
-    to.uLevel[p] = from.uLevel[s];
-}
-
-void CopyWholeStream(const KivEncodeParam& from, int32_t s, KivEncodeParam& to, int32_t p) {
-    CopyStream(from, s, to, p);
-    to.reserved0 = from.reserved0;
-    to.layer_qp[p] = from.layer_qp[s];
-    to.min_qp[p] = from.min_qp[s];
-    to.max_qp[p] = from.max_qp[s];
-    to.bandwidth_to_smoothsend[p] = from.bandwidth_to_smoothsend[s];
-    to.resolution_idx[p] = from.resolution_idx[s];
-    to.uProfileLevelIdc[p] = from.uProfileLevelIdc[s];
+// A record with one stream of another.
+KivEncodeParam TakeStream(const KivEncodeParam& record, int32_t stream) {
+    KivEncodeParam part{};
+    part.reserved0 = record.reserved0;
+    part.mode_num = 1;
+    part.stream_count = record.mode_num;
+    part.nAV1Speed = record.nAV1Speed;
+    part.mode_idx[0] = record.mode_idx[stream];
+    part.stream_index[0] = record.stream_index[stream];
+    part.encode_width[0] = record.encode_width[stream];
+    part.encode_height[0] = record.encode_height[stream];
+    part.encode_frame_rate[0] = record.encode_frame_rate[stream];
+    part.max_target_bitrate[0] = record.max_target_bitrate[stream];
+    part.layer_qp[0] = record.layer_qp[stream];
+    part.min_qp[0] = record.min_qp[stream];
+    part.max_qp[0] = record.max_qp[stream];
+    part.bandwidth_to_smoothsend[0] = record.bandwidth_to_smoothsend[stream];
+    part.resolution_idx[0] = record.resolution_idx[stream];
+    part.uProfileLevelIdc[0] = record.uProfileLevelIdc[stream];
+    part.max_bitrate[0] = record.max_bitrate[stream];
+    part.vids[0] = record.vids[stream];
+    part.codec_array[0] = record.codec_array[stream];
+    part.uTier[0] = record.uTier[stream];
+    part.uProfile[0] = record.uProfile[stream];
+    part.uLevel[0] = record.uLevel[stream];
+    return part;
 }
 
 void CopySettings(const KivEncodeParam& from, KivEncodeParam& to) {
@@ -47,20 +46,6 @@ void CopySettings(const KivEncodeParam& from, KivEncodeParam& to) {
     to.denoise_mode = from.denoise_mode;
     to.max_nalu_size = from.max_nalu_size;
     to.is_split_part = 1;
-}
-
-int32_t FirstAV1Stream(const KivEncodeParam& record) {
-    for (int32_t s = 0; s < record.mode_num; ++s) {
-        if (record.codec_array[s] == KIV_CODEC_AV1) return s;
-    }
-    return kNoStream;
-}
-
-int32_t LastAV1Stream(const KivEncodeParam& record) {
-    for (int32_t s = record.mode_num - 1; s >= 0; --s) {
-        if (record.codec_array[s] == KIV_CODEC_AV1) return s;
-    }
-    return kNoStream;
 }
 
 }  // namespace
@@ -92,16 +77,7 @@ KivResult CKivMultiEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* s
     if (m_bInitialized) return ZEL_S_OK;
     if (const KivResult result = CKivVideoEncoder::Init(param, sink); result != ZEL_S_OK) return result;
     SplitMultiEncodeParam(*param);
-    if (const int32_t stream = LastAV1Stream(*param); m_iAV1LayerNum == 0 && stream != kNoStream) {
-        if (MakeBackwardCompat(*param, stream)) {
-            KivLogThis(2, "CKivMultiEncoder::Init(), Created backward-compatible single AV1 encoder");
-        } else {
-            KivLogThis(1, "CKivMultiEncoder::Init(), Create fallback AV1 encoder failed");
-        }
-    }
-    for (size_t i = 0; i < m_pH264Encoder.size(); ++i) {
-        m_pH264Encoder[i] = Make(m_Makers.h264, m_H264StreamParam[i]);
-    }
+    for (Coder& coder : m_H264) Make(coder, m_Makers.h264);
     m_bInitialized = true;
     KivLogThis(2, "CKivMultiEncoder::Init end, AV1 layers=", m_iAV1LayerNum, ", H264 layers=", m_iH264LayerNum);
     return ZEL_S_OK;
@@ -110,9 +86,9 @@ KivResult CKivMultiEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* s
 KivResult CKivMultiEncoder::Uninit() {
     KivLogThis(2, "CKivMultiEncoder::Uninit begin");
     if (!m_bInitialized) return ZEL_S_OK;
-    m_pHardWareEncoder.Reset();
-    m_pAV1Encoder = {};
-    m_pH264Encoder = {};
+    m_HardWare = {};
+    m_AV1 = {};
+    m_H264 = {};
     ResetSinks();
     m_bInitialized = false;
     m_iH264LayerNum = 0;
@@ -121,131 +97,112 @@ KivResult CKivMultiEncoder::Uninit() {
     return ZEL_S_OK;
 }
 
-KivPtr<IKivEncoder> CKivMultiEncoder::Make(KivEncoderMaker maker, const KivEncodeParam& param) {
-    KivPtr<IKivEncoder> encoder = KivAdopt(maker(&param, m_pEncoderSink));
-    if (encoder && m_pDataSink) encoder->SetDataSink(m_pDataSink);
-    return encoder;
+bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
+    coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
+    if (!coder.encoder) return false;
+    coder.resting = coder.param.mode_num == 0;
+    if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);
+    m_KeptOptions.GiveTo(*coder.encoder);
+    for (const KivVideoStrategy& strategy : m_VideoStrategies) {
+        if (strategy.id != 0) coder.encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &strategy);
+    }
+    return true;
 }
 
 // Gives each stream to the encoder that will code it, and makes the AV1 and hardware encoders that are missing.
 void CKivMultiEncoder::SplitMultiEncodeParam(const KivEncodeParam& record) {
-    m_H264StreamParam = {};
-    m_AV1StreamParam = {};
-    HardWareEncodeParam = {};
-    for (KivEncodeParam& param : m_AV1StreamParam) param.nAV1Speed = record.nAV1Speed;
+    m_HardWare.param = {};
+    for (Coder& coder : m_AV1) coder.param = {};
+    for (Coder& coder : m_H264) coder.param = {};
+    m_iH264LayerNum = 0;
+    m_nAV1Speed = record.nAV1Speed;
 
-    int32_t av1_count = 0;
-    int32_t h264_count = 0;
+    const Streams av1 = SplitAV1(record);
+    m_iAV1LayerNum = static_cast<int32_t>(av1.count());
     for (int32_t s = 0; s < record.mode_num; ++s) {
         const bool top = s == record.mode_num - 1;
-        if (record.codec_array[s] == KIV_CODEC_AV1 && m_bEnableAV1 && (top || m_bEnableAV1ForSimul) &&
-            GiveToAV1(record, s, av1_count)) {
-            ++av1_count;
-        } else if (top && m_bHardWareAccelerator && !m_bHardWareEncoderFailed) {
-            CopyWholeStream(record, s, HardWareEncodeParam, HardWareEncodeParam.mode_num);
+        if (av1[s]) continue;
+        if (top && m_bHardWareAccelerator && !m_bHardWareEncoderFailed) {
+            m_HardWare.param = TakeStream(record, s);
         } else {
-            CopyWholeStream(record, s, m_H264StreamParam[h264_count], 0);
-            m_H264StreamParam[h264_count].is_top_stream = top;
-            ++h264_count;
+            GiveToH264(record, s, top);
         }
     }
-    SplitHardware(&h264_count);
-
-    // An encoder that lost its stream stays, with nothing to do.
-    for (int32_t i = h264_count; i < m_iH264LayerNum; ++i) {
-        if (m_pH264Encoder[i]) m_pH264Encoder[i]->SetEncodeParam(&m_H264StreamParam[i]);
-    }
-    m_iH264LayerNum = h264_count;
-    for (int32_t i = 0; i < h264_count; ++i) CopySettings(record, m_H264StreamParam[i]);
-    SettleAV1(record, av1_count);
+    SettleHardware();
+    for (int32_t i = 0; i < m_iH264LayerNum; ++i) CopySettings(record, m_H264[i].param);
     TraceSplit(record);
 }
 
-bool CKivMultiEncoder::GiveToAV1(const KivEncodeParam& record, int32_t stream, int32_t index) {
-    KivEncodeParam& param = m_AV1StreamParam[index];
-    CopyWholeStream(record, stream, param, 0);
-    param.stream_count = 1;
-    if (!m_pAV1Encoder[index]) m_pAV1Encoder[index] = Make(m_Makers.av1, param);
-    if (m_pAV1Encoder[index]) return true;
-    param.mode_num = 0;
-    if (stream == record.mode_num - 1) {
-        KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create AV1 encoder[", index,
-                   "] failed, will try fallback");
-    } else {
-        KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create AV1 encoder[", index,
-                   "] failed for non-max layer, will try H.264 fallback");
+// Tells which streams AV1 encoders took.
+CKivMultiEncoder::Streams CKivMultiEncoder::SplitAV1(const KivEncodeParam& record) {
+    Streams taken;
+    int32_t largest = kNoStream;
+    for (int32_t s = 0; s < record.mode_num; ++s) {
+        if (record.codec_array[s] != KIV_CODEC_AV1) continue;
+        largest = s;
+        const bool top = s == record.mode_num - 1;
+        if (!m_bEnableAV1 || !(top || m_bEnableAV1ForSimul)) continue;
+        taken[s] = GiveToAV1(record, s, taken.count());
+        if (taken[s]) continue;
+        KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create AV1 encoder[", taken.count(),
+                   top ? "] failed, will try fallback" : "] failed for non-max layer, will try H.264 fallback");
     }
-    return false;
-}
-
-void CKivMultiEncoder::SplitHardware(int32_t* h264_count) {
-    if (!m_bHardWareAccelerator) {
-        m_pHardWareEncoder.Reset();
-        return;
-    }
-    if (m_pHardWareEncoder || m_bHardWareEncoderFailed) return;
-    m_pHardWareEncoder = Make(m_Makers.hardware, HardWareEncodeParam);
-    if (m_pHardWareEncoder) return;
-    m_bHardWareEncoderFailed = true;
-    for (int32_t s = 0; s < HardWareEncodeParam.mode_num; ++s) {
-        CopyWholeStream(HardWareEncodeParam, s, m_H264StreamParam[(*h264_count)++], 0);
-    }
-    KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create Hardware encoder failed, h264 mode_num = ",
-               *h264_count);
-}
-
-void CKivMultiEncoder::SettleAV1(const KivEncodeParam& record, int32_t av1_count) {
-    if (av1_count > 0) {
-        m_iAV1LayerNum = av1_count;
-    } else if (FirstAV1Stream(record) == kNoStream) {
-        ReleaseAV1Encoders();
+    if (largest == kNoStream) {
+        m_AV1 = {};
         m_bAV1BackwardCompat = false;
         KivLogThis(
             2, "CKivMultiEncoder::SplitMultiEncodeParam(), no AV1 in new params, ",
             "released AV1 encoders and cleared AV1 state (m_iAV1LayerNum=0, m_bAV1BackwardCompat=false)");
-    } else if (!m_bEnableAV1 && !m_bAV1BackwardCompat) {
-        ReleaseAV1Encoders();
+    } else if (taken.any()) {
+        m_bAV1BackwardCompat = false;
+    } else if (!m_bEnableAV1 || m_bAV1BackwardCompat || !m_bInitialized) {
+        taken[largest] = m_bAV1BackwardCompat = GiveToBackwardCompat(record, largest);
     }
+    return taken;
 }
 
-void CKivMultiEncoder::ReleaseAV1Encoders() {
-    for (int32_t i = 0; i < m_iAV1LayerNum; ++i) m_pAV1Encoder[i].Reset();
-    m_iAV1LayerNum = 0;
-}
-
-void CKivMultiEncoder::FillBackwardCompat(const KivEncodeParam& record, int32_t stream) {
-    KivEncodeParam& param = m_AV1StreamParam[0];
-    param = {};
-    CopyStream(record, stream, param, 0);
-    param.stream_count = 1;
-    param.stream_index[0] = 0;
-}
-
-bool CKivMultiEncoder::MakeBackwardCompat(const KivEncodeParam& record, int32_t stream) {
-    FillBackwardCompat(record, stream);
-    m_pAV1Encoder[0] = Make(m_Makers.av1, m_AV1StreamParam[0]);
-    if (!m_pAV1Encoder[0]) return false;
-    m_iAV1LayerNum = 1;
-    m_bAV1BackwardCompat = true;
+// Owners may ask for AV1 without enabling it. Then one encoder codes the largest such stream all the same.
+bool CKivMultiEncoder::GiveToBackwardCompat(const KivEncodeParam& record, int32_t stream) {
+    const bool existed = static_cast<bool>(m_AV1[0].encoder);
+    if (!GiveToAV1(record, stream, 0)) {
+        KivLogThis(1, m_bInitialized
+                          ? "CKivMultiEncoder::SetEncodeParam(), failed to create backward compat AV1 encoder"
+                          : "CKivMultiEncoder::Init(), Create fallback AV1 encoder failed");
+        return false;
+    }
+    KivLogThis(2, !m_bInitialized ? "CKivMultiEncoder::Init(), Created backward-compatible single AV1 encoder"
+                  : existed
+                      ? "CKivMultiEncoder::SetEncodeParam(), updated backward compat AV1 encoder params"
+                      : "CKivMultiEncoder::SetEncodeParam(), created backward compat AV1 encoder (was not "
+                        "created in Init due to mode_num=0)");
     return true;
 }
 
-void CKivMultiEncoder::UpdateBackwardCompat(const KivEncodeParam& record) {
-    const int32_t stream = FirstAV1Stream(record);
-    if (stream == kNoStream) return;
-    if (!m_bEnableAV1 && m_iAV1LayerNum == 0) {
-        if (MakeBackwardCompat(record, stream)) {
-            KivLogThis(
-                2,
-                "CKivMultiEncoder::SetEncodeParam(), created backward compat AV1 encoder (was not created in "
-                "Init due to mode_num=0)");
-        } else {
-            KivLogThis(1, "CKivMultiEncoder::SetEncodeParam(), failed to create backward compat AV1 encoder");
-        }
-    } else if (m_bAV1BackwardCompat && m_iAV1LayerNum >= 1) {
-        FillBackwardCompat(record, stream);
-        KivLogThis(2, "CKivMultiEncoder::SetEncodeParam(), updated backward compat AV1 encoder params");
+bool CKivMultiEncoder::GiveToAV1(const KivEncodeParam& record, int32_t stream, size_t index) {
+    Coder& coder = m_AV1[index];
+    coder.param = TakeStream(record, stream);
+    coder.param.stream_count = 1;
+    if (coder.encoder || Make(coder, m_Makers.av1)) return true;
+    coder.param = {};
+    return false;
+}
+
+void CKivMultiEncoder::GiveToH264(const KivEncodeParam& record, int32_t stream, bool top) {
+    KivEncodeParam& param = m_H264[m_iH264LayerNum++].param;
+    param = TakeStream(record, stream);
+    param.is_top_stream = top;
+}
+
+void CKivMultiEncoder::SettleHardware() {
+    if (!m_bHardWareAccelerator) {
+        m_HardWare.encoder.Reset();
+        return;
     }
+    if (m_HardWare.encoder || m_bHardWareEncoderFailed || Make(m_HardWare, m_Makers.hardware)) return;
+    m_bHardWareEncoderFailed = true;
+    if (m_HardWare.param.mode_num > 0) GiveToH264(m_HardWare.param, 0, false);
+    KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create Hardware encoder failed, h264 mode_num = ",
+               m_iH264LayerNum);
 }
 
 KivResult CKivMultiEncoder::SetEncodeParam(const KivEncodeParam* param) {
@@ -254,39 +211,44 @@ KivResult CKivMultiEncoder::SetEncodeParam(const KivEncodeParam* param) {
                ", codecType = ", param->codec_array[0]);
     UpdateParamInfo(*param);
     SplitMultiEncodeParam(*param);
-    UpdateBackwardCompat(*param);
 
     KivResult result = ZEL_S_OK;
-    for (int32_t i = 0; UsesAV1() && i < m_iAV1LayerNum; ++i) {
-        if (!m_pAV1Encoder[i]) continue;
-        result = m_pAV1Encoder[i]->SetEncodeParam(&m_AV1StreamParam[i]);
-        if (result != ZEL_S_OK) {
-            KivLogThis(1, "CKivMultiEncoder::SetEncodeParam() failed for AV1 encoder[", i, "], error=", result);
-        }
+    for (size_t i = 0; i < m_AV1.size(); ++i) {
+        const KivResult failure = Update(m_AV1[i]);
+        if (failure == ZEL_S_OK) continue;
+        result = failure;
+        KivLogThis(1, "CKivMultiEncoder::SetEncodeParam() failed for AV1 encoder[", i, "], error=", failure);
     }
-    if (m_pHardWareEncoder && m_bHardWareAccelerator) {
-        result = m_pHardWareEncoder->SetEncodeParam(&HardWareEncodeParam);
-    }
-    for (int32_t i = 0; i < m_iH264LayerNum; ++i) {
-        if (m_pH264Encoder[i]) result = m_pH264Encoder[i]->SetEncodeParam(&m_H264StreamParam[i]);
+    if (const KivResult failure = Update(m_HardWare); failure != ZEL_S_OK) result = failure;
+    for (Coder& coder : m_H264) {
+        if (const KivResult failure = Update(coder); failure != ZEL_S_OK) result = failure;
     }
     if (result != ZEL_S_OK) KivLogThis(1, "CKivMultiEncoder::SetEncodeParam() failed!");
     return result;
 }
 
+// Gives an encoder its part of the new record. After a rest it starts with a key frame: receivers don't have
+// the pictures that it would refer to.
+KivResult CKivMultiEncoder::Update(Coder& coder) {
+    if (!coder.encoder) return ZEL_S_OK;
+    const KivResult result = coder.encoder->SetEncodeParam(&coder.param);
+    const bool rested = std::exchange(coder.resting, coder.param.mode_num == 0);
+    if (rested && !coder.resting) coder.encoder->EncodeKeyFrame(1, -1);
+    return result;
+}
+
 KivResult CKivMultiEncoder::GetCodecType(uint32_t* codec_type) {
     if (!codec_type) return ZEL_E_POINTER;
-    const bool av1 = m_iAV1LayerNum >= 1 && m_pAV1Encoder[0] && m_AV1StreamParam[0].mode_num >= 1;
-    *codec_type = av1 ? KIV_CODEC_AV1 : KIV_CODEC_H264;
+    *codec_type = m_iAV1LayerNum > 0 ? KIV_CODEC_AV1 : KIV_CODEC_H264;
     return ZEL_S_OK;
 }
 
 KivResult CKivMultiEncoder::SetDataSink(IKivDataSink* sink) {
     CKivVideoEncoder::SetDataSink(sink);
-    if (m_pHardWareEncoder) m_pHardWareEncoder->SetDataSink(sink);
-    for (size_t i = 0; i < m_pAV1Encoder.size(); ++i) {
-        if (m_pAV1Encoder[i]) m_pAV1Encoder[i]->SetDataSink(sink);
-        if (m_pH264Encoder[i]) m_pH264Encoder[i]->SetDataSink(sink);
+    if (m_HardWare.encoder) m_HardWare.encoder->SetDataSink(sink);
+    for (size_t i = 0; i < m_AV1.size(); ++i) {
+        if (m_AV1[i].encoder) m_AV1[i].encoder->SetDataSink(sink);
+        if (m_H264[i].encoder) m_H264[i].encoder->SetDataSink(sink);
     }
     return ZEL_S_OK;
 }
@@ -297,14 +259,13 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
     KivResult result = ZEL_S_OK;
     if (UsesAV1()) {
         for (int32_t i = 0; i < m_iAV1LayerNum; ++i) {
-            if (!m_pAV1Encoder[i]) continue;
-            const KivResult failure = m_pAV1Encoder[i]->EncodeFrame(sample);
+            const KivResult failure = m_AV1[i].encoder->EncodeFrame(sample);
             if (failure == ZEL_S_OK) continue;
             result = failure;
             KivLogThis(1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i, "], error=", failure);
         }
-    } else if (m_bHardWareAccelerator && m_pHardWareEncoder) {
-        result = m_pHardWareEncoder->EncodeFrame(sample);
+    } else if (m_bHardWareAccelerator && m_HardWare.encoder) {
+        result = m_HardWare.encoder->EncodeFrame(sample);
         if (result != ZEL_S_OK) {
             KivLogThis(1,
                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder "
@@ -313,7 +274,7 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
         }
     }
     for (int32_t i = 0; i < m_iH264LayerNum; ++i) {
-        if (m_pH264Encoder[i] && m_pH264Encoder[i]->EncodeFrame(sample) != ZEL_S_OK) {
+        if (m_H264[i].encoder && m_H264[i].encoder->EncodeFrame(sample) != ZEL_S_OK) {
             KivLogThis(1,
                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[",
                        i, "] encoder");
@@ -324,21 +285,21 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
 
 // Layers are positions in the complete set here; -1 asks all.
 KivResult CKivMultiEncoder::EncodeKeyFrame(uint32_t flag, int32_t layer) {
-    const auto meant = [layer](const KivEncodeParam& param) {
-        return layer == -1 || param.stream_index[0] == layer;
+    const auto meant = [layer](const Coder& coder) {
+        return layer == -1 || coder.param.stream_index[0] == layer;
     };
     KivResult result = ZEL_S_OK;
     if (UsesAV1()) {
         for (int32_t i = 0; i < m_iAV1LayerNum; ++i) {
-            if (!m_pAV1Encoder[i] || !meant(m_AV1StreamParam[i])) continue;
-            const KivResult failure =
-                m_pAV1Encoder[i]->EncodeKeyFrame(flag, m_AV1StreamParam[i].stream_index[0]);
+            const Coder& coder = m_AV1[i];
+            if (!meant(coder)) continue;
+            const KivResult failure = coder.encoder->EncodeKeyFrame(flag, coder.param.stream_index[0]);
             if (failure == ZEL_S_OK) continue;
             result = failure;
             KivLogThis(1, "CKivMultiEncoder::EncodeKeyFrame() failed, AV1 encoder[", i, "], iDid = ", layer);
         }
-    } else if (m_bHardWareAccelerator && m_pHardWareEncoder && meant(HardWareEncodeParam)) {
-        result = m_pHardWareEncoder->EncodeKeyFrame(flag, layer);
+    } else if (m_bHardWareAccelerator && m_HardWare.encoder && meant(m_HardWare)) {
+        result = m_HardWare.encoder->EncodeKeyFrame(flag, layer);
         if (result != ZEL_S_OK) {
             KivLogThis(
                 1,
@@ -348,8 +309,8 @@ KivResult CKivMultiEncoder::EncodeKeyFrame(uint32_t flag, int32_t layer) {
         }
     }
     for (int32_t i = 0; i < m_iH264LayerNum; ++i) {
-        if (!m_pH264Encoder[i] || !meant(m_H264StreamParam[i])) continue;
-        result = m_pH264Encoder[i]->EncodeKeyFrame(flag, 0);
+        if (!m_H264[i].encoder || !meant(m_H264[i])) continue;
+        result = m_H264[i].encoder->EncodeKeyFrame(flag, 0);
         if (result != ZEL_S_OK) {
             KivLogThis(
                 1, "CKivMultiEncoder::EncodeKeyFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[", i,
@@ -361,6 +322,7 @@ KivResult CKivMultiEncoder::EncodeKeyFrame(uint32_t flag, int32_t layer) {
 
 KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
     if (!value) return ~0u;
+    m_KeptOptions.Keep(option, value);
     switch (option) {
         case ENCODER_CONFIG_ENABLE_AV1: {
             const bool enable = *static_cast<const uint8_t*>(value) != 0;
@@ -381,29 +343,32 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
             return ZEL_S_OK;
         }
         case ENCODER_CONFIG_AV1_ENCODER_SPEED:
-            m_AV1StreamParam[0].nAV1Speed = static_cast<int32_t>(*static_cast<const uint32_t*>(value));
-            for (int32_t i = 0; i < m_iAV1LayerNum; ++i) {
-                if (m_pAV1Encoder[i] && m_pAV1Encoder[i]->SetOption(option, value) == ZEL_S_OK) {
+            m_nAV1Speed = *static_cast<const int32_t*>(value);
+            for (size_t i = 0; i < m_AV1.size(); ++i) {
+                if (m_AV1[i].encoder && m_AV1[i].encoder->SetOption(option, value) == ZEL_S_OK) {
                     KivLogThis(3,
                                "CKivMultiEncoder::SetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED): m_pAV1Encoder[",
                                i, "] return ZEL_S_OK");
                 }
             }
             return ZEL_S_OK;
+        case ENCODER_CONFIG_VIDEO_STRATEGY:
+            SetStrategy(m_VideoStrategies, *static_cast<const KivVideoStrategy*>(value));
+            break;
         default:
             break;
     }
 
     KivResult result = ZEL_S_OK;
-    for (int32_t i = 0; i < m_iAV1LayerNum; ++i) {
-        if (m_pAV1Encoder[i] && m_pAV1Encoder[i]->SetOption(option, value) == ZEL_S_OK) {
+    for (size_t i = 0; i < m_AV1.size(); ++i) {
+        if (m_AV1[i].encoder && m_AV1[i].encoder->SetOption(option, value) == ZEL_S_OK) {
             KivLogThis(3, "CKivMultiEncoder::SetOption(): opt_id = ", option, ", m_pAV1Encoder[", i,
                        "] return ZEL_S_OK");
         }
     }
-    if (m_pHardWareEncoder) result = m_pHardWareEncoder->SetOption(option, value);
-    for (size_t i = 0; i < m_pH264Encoder.size(); ++i) {
-        if (m_pH264Encoder[i] && m_pH264Encoder[i]->SetOption(option, value) == ZEL_S_OK) {
+    if (m_HardWare.encoder) result = m_HardWare.encoder->SetOption(option, value);
+    for (size_t i = 0; i < m_H264.size(); ++i) {
+        if (m_H264[i].encoder && m_H264[i].encoder->SetOption(option, value) == ZEL_S_OK) {
             result = ZEL_S_OK;
             KivLogThis(3, "CKivMultiEncoder::SetOption(): opt_id = ", option, ",m_pH264Encoder[", i,
                        "] return ZEL_S_OK");
@@ -414,27 +379,26 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
 
 KivResult CKivMultiEncoder::GetOption(uint32_t option, void* value) {
     if (!value) return ZEL_E_INVALIDARG;
-    if (m_iAV1LayerNum > 0 && m_pAV1Encoder[0]) return m_pAV1Encoder[0]->GetOption(option, value);
-    if (option == ENCODER_CONFIG_AV1_ENCODER_SPEED)
-        *static_cast<int32_t*>(value) = m_AV1StreamParam[0].nAV1Speed;
+    if (m_iAV1LayerNum > 0) return m_AV1[0].encoder->GetOption(option, value);
+    if (option == ENCODER_CONFIG_AV1_ENCODER_SPEED) *static_cast<int32_t*>(value) = m_nAV1Speed;
     return ZEL_S_OK;
 }
 
 void CKivMultiEncoder::TraceSplit(const KivEncodeParam& record) const {
-    const auto summary = [](const Records& records, int32_t count) {
+    const auto summary = [](const Coders& coders, int32_t count) {
         std::string text = "{";
         for (int32_t i = 0; i < count; ++i) {
-            text += "Layer_" + std::to_string(i) + ": " + std::to_string(records[i].encode_width[0]) + "x" +
-                    std::to_string(records[i].encode_height[0]) + " ";
+            text += "Layer_" + std::to_string(i) + ": " + std::to_string(coders[i].param.encode_width[0]) +
+                    "x" + std::to_string(coders[i].param.encode_height[0]) + " ";
         }
         return text + "}";
     };
     KivLogThis(2, "CKivMultiEncoder::SplitMultiEncodeParam(), total mode_num= ", record.mode_num,
-               ", AV1LayerNum = ", m_iAV1LayerNum, " ", summary(m_AV1StreamParam, m_iAV1LayerNum),
-               ", HardWareEncodeParam.mode_num = ", HardWareEncodeParam.mode_num,
-               ", HardWareEncodeResolution = ", HardWareEncodeParam.encode_width[0], "x",
-               HardWareEncodeParam.encode_height[0], ", H264LayerNum = ", m_iH264LayerNum, " ",
-               summary(m_H264StreamParam, m_iH264LayerNum));
+               ", AV1LayerNum = ", m_iAV1LayerNum, " ", summary(m_AV1, m_iAV1LayerNum),
+               ", HardWareEncodeParam.mode_num = ", m_HardWare.param.mode_num,
+               ", HardWareEncodeResolution = ", m_HardWare.param.encode_width[0], "x",
+               m_HardWare.param.encode_height[0], ", H264LayerNum = ", m_iH264LayerNum, " ",
+               summary(m_H264, m_iH264LayerNum));
 }
 
 }  // namespace torva

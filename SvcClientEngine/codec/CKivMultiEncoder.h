@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 
 #include "CKivEncoderCreateParam.h"
+#include "CKivKeptOptions.h"
 #include "CKivVideoEncoder.h"
 #include "KivEncodeParam.h"
 #include "KivEncoderMakers.h"
@@ -33,29 +35,32 @@ public:
     KivResult GetOption(uint32_t option, void* value) override;
 
 private:
-    using Encoders = std::array<KivPtr<IKivEncoder>, kMaxEncodeStreams>;
-    using Records = std::array<KivEncodeParam, kMaxEncodeStreams>;
+    // One encoder inside and its part of the record: one stream, or none while it rests.
+    struct Coder {
+        KivPtr<IKivEncoder> encoder;
+        KivEncodeParam param{};
+        bool resting = true;  // its last record had no stream
+    };
+    using Coders = std::array<Coder, kMaxEncodeStreams>;
+    using Streams = std::bitset<kMaxEncodeStreams>;
 
     ~CKivMultiEncoder() override;
     void SplitMultiEncodeParam(const KivEncodeParam& record);
-    bool GiveToAV1(const KivEncodeParam& record, int32_t stream, int32_t index);
-    void SplitHardware(int32_t* h264_count);
-    void SettleAV1(const KivEncodeParam& record, int32_t av1_count);
-    void ReleaseAV1Encoders();
-    void UpdateBackwardCompat(const KivEncodeParam& record);
-    bool MakeBackwardCompat(const KivEncodeParam& record, int32_t stream);
-    void FillBackwardCompat(const KivEncodeParam& record, int32_t stream);
+    Streams SplitAV1(const KivEncodeParam& record);
+    bool GiveToAV1(const KivEncodeParam& record, int32_t stream, size_t index);
+    bool GiveToBackwardCompat(const KivEncodeParam& record, int32_t stream);
+    void GiveToH264(const KivEncodeParam& record, int32_t stream, bool top);
+    void SettleHardware();
     void TraceSplit(const KivEncodeParam& record) const;
-    KivPtr<IKivEncoder> Make(KivEncoderMaker maker, const KivEncodeParam& param);
+    bool Make(Coder& coder, KivEncoderMaker maker);
+    static KivResult Update(Coder& coder);
     bool UsesAV1() const { return (m_bEnableAV1 || m_bAV1BackwardCompat) && m_iAV1LayerNum > 0; }
 
     const KivEncoderMakers m_Makers;
-    Encoders m_pH264Encoder;  // all exist from Init on; the first m_iH264LayerNum are in use
-    Encoders m_pAV1Encoder;
-    KivPtr<IKivEncoder> m_pHardWareEncoder;
-    Records m_H264StreamParam{};  // one stream each
-    Records m_AV1StreamParam{};
-    KivEncodeParam HardWareEncodeParam{};
+    Coders m_H264;  // all have encoders from Init on; the first m_iH264LayerNum have streams
+    Coders m_AV1;   // the first m_iAV1LayerNum have streams
+    Coder m_HardWare;
+    CKivKeptOptions m_KeptOptions;
     bool m_bEnableAV1;
     const bool m_bEnableAV1ForSimul;
     bool m_bAV1BackwardCompat = false;  // one AV1 encoder runs although AV1 is not enabled
@@ -63,6 +68,7 @@ private:
     bool m_bHardWareEncoderFailed = false;  // never tried again
     int32_t m_iH264LayerNum = 0;
     int32_t m_iAV1LayerNum = 0;
+    int32_t m_nAV1Speed = 0;
 };
 
 }  // namespace torva

@@ -8,24 +8,29 @@ namespace torva {
 enum KivEncoderOption : uint32_t {
     ENCODER_CONFIG_REALTIME_APP = 1,                     // uint32_t
     ENCODER_CONFIG_SOURCE_INFO = 2,                      // KivSourceInfo
+    ENCODER_CONFIG_FEEDBACK = 3,                         // the bytes of a host's message; no encoder reads them
     ENCODER_CONFIG_DELIVERY_FLAG = 4,                    // uint8_t
     ENCODER_CONFIG_ENTROPY_MODE = 5,                     // uint8_t
     ENCDOER_CONFIG_SIMULCAST_AVC = 6,                    // uint8_t
     ENCODER_CONFIG_AS_STRATEGY = 9,                      // int32_t
+    ENCODER_CONFIG_CONTENT_DETECTION = 10,               // uint8_t; no encoder reads it
     ENCDOER_CONFIG_TEMPORAL_LAYER_NUM = 11,              // uint32_t; 0: chosen by the frame rate
     ENCDOER_CONFIG_MULTI_THREAD = 12,                    // uint16_t
-    ENCODER_CONFIG_AV1_ENCODER_SPEED = 13,               // uint32_t
+    ENCODER_CONFIG_AV1_ENCODER_SPEED = 13,               // int32_t; -1: chosen by source and bitrate
     ENCODER_CONFIG_VIDEO_STRATEGY = 14,                  // KivVideoStrategy
     ENCODER_CONFIG_ENABLE_ADAPTIVE_FPS_ADJUSTMENT = 15,  // uint8_t
     ENCODER_CONFIG_OVERLAP_POS = 18,                     // KivOverlapPosition
     ENCODER_CONFIG_IMMERSIVE_SWITCH = 19,                // uint32_t
     ENCODER_CONFIG_SEI_RECT_INFO = 20,                   // CodecImmersiveRecord
     ENCODER_CONFIG_IDENTITY = 21,                        // uint64_t, as ZELIdentity::SetIdentity takes it
+    ENCODER_CONFIG_AV1_RGB_ENCODING = 22,                // uint8_t
     ENCODER_CONFIG_SEI_META_INFO = 23,                   // CodecROIRecord
+    ENCODER_CONFIG_RECREATE_ENCODER = 24,                // uint8_t; AV1 starts anew after a failure
     ENCODER_CONFIG_ENABLE_AV1 = 26,                      // uint8_t
     ENCODER_CONFIG_ENABLE_ACCLERATOR = 27,               // uint8_t
     ENCODER_CONFIG_DOWNSAMPLING = 28,                    // uint8_t
     ENCODER_CONFIG_DISABLE_QSTAR = 29,                   // uint8_t
+    ENCODER_CONFIG_VIDEO_SIMULCAST_AV1 = 30,             // uint8_t; AV1 codes camera video in several sizes
 };
 
 struct KivVideoStrategy {

@@ -48,7 +48,7 @@ struct CodecLayerParam {
     int32_t spatial_bitrate;    // bit/s
     int32_t max_layer_bitrate;  // bit/s
     int32_t uiProfileIdc;       // 0: 66
-    int32_t uiLevelIdc;         // 0: by size and rate
+    int32_t uiLevelIdc;         // the least; size, rate and temporal layers may need more
     int32_t layer_qp;
     int32_t reserved40;
     int32_t slice_mode;  // CodecSliceMode

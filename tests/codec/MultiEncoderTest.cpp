@@ -35,17 +35,30 @@ public:
         m_key_asked = true;
         return ZEL_S_OK;
     }
+    KivResult SetOption(uint32_t option, const void* value) override {
+        const auto* words = static_cast<const uint32_t*>(value);
+        const bool byte =
+            option == ENCODER_CONFIG_AV1_RGB_ENCODING || option == ENCODER_CONFIG_VIDEO_SIMULCAST_AV1;
+        std::string& told = s_told[m_kind];
+        told += std::to_string(option) + "=" +
+                std::to_string(byte ? *static_cast<const uint8_t*>(value) : words[0]);
+        if (option == ENCODER_CONFIG_VIDEO_STRATEGY) told += "/" + std::to_string(words[1]);
+        told += " ";
+        return ZEL_S_OK;
+    }
 
     template <char kind>
     static IKivEncoder* Make(const KivEncodeParam* param, IKivEncoderSink* sink) {
         if (s_missing.find(kind) != std::string::npos) return nullptr;
         KivPtr<IKivEncoder> encoder(new FakeEncoder(kind));
+        s_told[kind].clear();
         encoder->Init(param, sink);
         return encoder.Detach();
     }
 
     static inline std::string s_missing;  // kinds that cannot be made
     static inline int s_alive = 0;
+    static inline std::map<char, std::string> s_told;  // to the youngest of each kind
 
 private:
     ~FakeEncoder() override { --s_alive; }
@@ -65,7 +78,7 @@ protected:
             record.codec_array[i] = codecs[i] == 'a' ? KIV_CODEC_AV1 : KIV_CODEC_H264;
         return record;
     }
-    // Who gave what for one picture: kind, stream, number of streams, '!' for a key frame.
+    // Who gave what for one picture: kind, stream, number of streams, '!' for a key frame that was asked for.
     std::string Encode(IKivEncoder& encoder) {
         std::string given;
         m_owner.on_output = [&](const KivEncodedOutput& output) {
@@ -93,28 +106,41 @@ struct Script {
 TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
     constexpr int kAV1 = ENCODER_CONFIG_ENABLE_AV1;
     constexpr int kHardware = ENCODER_CONFIG_ENABLE_ACCLERATOR;
+    // An encoder that had no stream for a while starts with a key frame.
     const Script scripts[] = {
         {{0, 0, 0},
-         {{"hhh", "h0/3 h1/3 h2/3 "}, {"h", "h0/1 "}, {"", ""}, {"hhhhhh", "h0/6 h1/6 h2/6 h3/6 h4/6 h5/6 "}}},
+         {{"hhh", "h0/3 h1/3 h2/3 "},
+          {"h", "h0/1 "},
+          {"", ""},
+          {"hhhhhh", "h0/6! h1/6! h2/6! h3/6! h4/6! h5/6! "}}},
         {{0, 1, 0},
          {{"hhh", "w2/3 h0/3 h1/3 "},
           {"h", "w0/1 "},
-          {"hh", "h0/2 h1/2 ", "", -kHardware},
+          {"hh", "h0/2! h1/2! ", "", -kHardware},
           {"hh", "w1/2 h0/2 ", "", kHardware}}},
         // Hardware that failed is not tried again.
         {{0, 1, 0}, {{"hhh", "h0/3 h1/3 h2/1 ", "w"}, {"hhh", "h0/3 h1/3 h2/3 "}}},
         {{1, 0, 0},
-         {{"hha", "a2/1 h0/3 h1/3 "}, {"aaa", "a2/1 h0/3 h1/3 "}, {"hhh", "h0/3 h1/3 h2/3 "}, {"a", "a0/1 "}}},
+         {{"hha", "a2/1 h0/3 h1/3 "}, {"aaa", "a2/1 h0/3 h1/3 "}, {"hhh", "h0/3 h1/3 h2/3! "}, {"a", "a0/1 "}}},
         {{1, 0, 1},
          {{"aaa", "a0/1 a1/1 a2/1 "},
-          {"haa", "a1/1 a2/1 h0/3 "},
-          {"hh", "h0/2 h1/2 "},
+          {"haa", "a1/1 a2/1 h0/3! "},
+          {"aaa", "a0/1 a1/1 a2/1! "},
+          {"hh", "h0/2! h1/2! "},
           {"aaaaaa", "a0/1 a1/1 a2/1 a3/1 a4/1 a5/1 "}}},
+        {{1, 1, 0}, {{"hh", "w1/2 h0/2 "}, {"ha", "a1/1 h0/2 "}, {"hh", "w1/2! h0/2 "}}},
         // AV1 is tried again with every record.
         {{1, 0, 0},
          {{"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "a2/1 h0/3 h1/3 "}}},
         {{1, 0, 1},
-         {{"ha", "a1/1 h0/2 "}, {"hhh", "h0/3 h1/3 h2/3 ", "", -kAV1}, {"ha", "a1/1 h0/2 ", "", kAV1}}},
+         {{"ha", "a1/1 h0/2 "}, {"hhh", "h0/3 h1/3! h2/3! ", "", -kAV1}, {"ha", "a1/1 h0/2 ", "", kAV1}}},
+        // Where it isn't enabled one encoder codes the largest stream that asks for it, also later on.
+        {{0, 0, 0},
+         {{"haa", "a2/1 h0/3 h1/3 "},
+          {"haa", "a2/1 h0/3 h1/3 "},
+          {"haa", "a2/1 h0/3 h1/3 ", "", kAV1},
+          {"hhh", "h0/3 h1/3 h2/3! ", "", -kAV1},
+          {"ha", "a1/1 h0/2 "}}},
     };
     for (const Script& script : scripts) {
         const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
@@ -140,6 +166,7 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
             for (int32_t stream = 0; stream < record.mode_num; ++stream) {
                 encoder->EncodeKeyFrame(1, stream);
                 std::string expected = step.given;
+                std::erase(expected, '!');
                 const size_t place = expected.find(std::to_string(stream) + "/");
                 expected.insert(place + 3, "!");
                 EXPECT_EQ(Encode(*encoder), expected);
@@ -151,6 +178,37 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
         encoder->Uninit();
         EXPECT_EQ(FakeEncoder::s_alive, 0);
     }
+}
+
+TEST_F(MultiEncoder, TellsLaterEncodersWhatWasSetBefore) {
+    const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
+    const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder({1, 0, 0}, makers));
+    FakeEncoder::s_missing.clear();
+    KivEncodeParam record = RecordOf("hh");
+    encoder->Init(&record, &m_owner);
+    const auto set = [&](uint32_t option, auto value) { encoder->SetOption(option, &value); };
+    set(ENCODER_CONFIG_SOURCE_INFO, KivSourceInfo{KIV_SOURCE_VIDEO, 1280, 720, 30});
+    set(ENCODER_CONFIG_SOURCE_INFO, KivSourceInfo{KIV_SOURCE_SHARE, 1280, 720, 30});
+    set(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, uint32_t{2});
+    set(ENCODER_CONFIG_AV1_ENCODER_SPEED, int32_t{8});
+    set(ENCODER_CONFIG_IMMERSIVE_SWITCH, uint32_t{5});
+    set(ENCODER_CONFIG_AV1_RGB_ENCODING, uint8_t{1});
+    for (const KivVideoStrategy strategy : {KivVideoStrategy{4, 9}, {1, 6}, {4, 5}})
+        set(ENCODER_CONFIG_VIDEO_STRATEGY, strategy);
+
+    const std::string told = "2=3 11=2 13=8 19=5 22=1 14=4/5 14=1/6 ";
+    record = RecordOf("ha");
+    encoder->SetEncodeParam(&record);
+    EXPECT_EQ(FakeEncoder::s_told['a'], told);
+    set(ENCODER_CONFIG_ENABLE_ACCLERATOR, uint8_t{1});
+    encoder->SetEncodeParam(&record);
+    EXPECT_EQ(FakeEncoder::s_told['w'], told);
+
+    // Encoders that rest hear what is set too.
+    record = RecordOf("ah");
+    encoder->SetEncodeParam(&record);
+    set(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, uint8_t{1});
+    EXPECT_EQ(FakeEncoder::s_told['a'], told + "30=1 ");
 }
 
 TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
@@ -177,6 +235,16 @@ TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
         EXPECT_EQ(units[3].last.resolution_idx, record.resolution_idx[stream]);
         EXPECT_EQ(units[3].last.vids[0], 20 + stream);
     }
+
+    // Whoever watches the largest stream after a pause can show its first picture.
+    KivEncodeParam small = record;
+    small.mode_num = small.stream_count = 1;
+    for (const KivEncodeParam* next : {&small, &record}) {
+        m_owner.streams.clear();
+        encoder->SetEncodeParam(next);
+        Run(*encoder, 2);
+    }
+    EXPECT_EQ(DecodeLast(m_owner.streams[2]).width, 640);
     KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
     EXPECT_EQ(encoder, nullptr);
 }

@@ -172,7 +172,11 @@ TEST_F(CobH264DecoderTest, TellsColoursAndWhatItCannotDecode) {
     EXPECT_EQ(signal.colour_primaries, 9u);
     EXPECT_EQ(signal.transfer_characteristics, 14u);
     EXPECT_EQ(signal.matrix_coefficients, 9u);
-    EXPECT_EQ(decoder.Decode(kPictureOf444).state, CODEC_STATE_DATA_NOT_SUPPORTED);
+    for (const Bytes& unknown : {kPictureOf444, kPictureOfDisguised444}) {
+        const Decoder::Result refused = decoder.Decode(unknown);
+        EXPECT_EQ(refused.state, CODEC_STATE_DATA_NOT_SUPPORTED);
+        EXPECT_FALSE(refused.picture);
+    }
 }
 
 class CobH264ParserTest : public CobH264DecoderTest {

@@ -14,6 +14,7 @@ using namespace cobh264_test;
 constexpr int kWidth = 320;
 constexpr int kHeight = 180;
 constexpr int kBitrate = 300000;
+constexpr int kTightLevel = 11;  // allows few references at this size
 
 int64_t GetTime(int picture) {
     return picture * 1000 / 30;
@@ -79,7 +80,9 @@ TEST_F(CobH264EncoderTest, EveryLayerDecodesAlone) {
 
 TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
     for (int layers = 2; layers <= 4; ++layers) {
-        Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, layers, kBitrate));
+        CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, layers, kBitrate);
+        param.layers[0].uiLevelIdc = kTightLevel;
+        Encoder encoder(m_library, param);
         std::vector<Judge> judges(layers);  // judge n gets the layers up to n
         std::vector<int> pictures(layers);
         for (int i = 0; i < 48; ++i) {
@@ -98,6 +101,55 @@ TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
         }
         for (int judge = 0; judge < layers; ++judge) EXPECT_EQ(pictures[judge], 48 >> (layers - 1 - judge));
     }
+}
+
+// How many references a level allows, and the lowest level that allows what is needed, after the format's table
+// of levels.
+TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
+    struct Declared {
+        int level;
+        int references;
+        bool operator==(const Declared&) const = default;
+    };
+    struct Case {
+        int width, height, level;
+        Declared few_layers;  // up to three temporal ones
+        Declared four_layers;
+    };
+    for (const Case& c : {Case{160, 90, 0, {11, 6}, {11, 8}},
+                          {320, 180, 11, {13, 4}, {13, 8}},
+                          {640, 360, 30, {30, 8}, {30, 8}},
+                          {640, 360, 31, {31, 16}, {31, 16}},
+                          {1280, 720, 31, {31, 5}, {40, 8}},
+                          {720, 1280, 40, {40, 9}, {40, 9}},
+                          {1920, 1088, 31, {40, 4}, {50, 8}}}) {
+        for (int layers = 1; layers <= 4; ++layers) {
+            CodecEncodeParam param = MakeParam(c.width, c.height, 1, layers, 150000);
+            param.layers[0].uiLevelIdc = c.level;
+            Encoder encoder(m_library, param);
+            Judge judge;
+            ASSERT_TRUE(judge.Decode(encoder.Encode(Picture(c.width, c.height), 0).GetLayer(0)));
+            EXPECT_EQ(Declared(judge.Level(), judge.References()), layers == 4 ? c.four_layers : c.few_layers)
+                << c.width << "x" << c.height << " at " << c.level << ", " << layers
+                << " temporal layers: " << judge.Level() << ", " << judge.References();
+        }
+    }
+
+    // A level that allows more is no reason for a key picture; layers that need more are one.
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 2, kBitrate);
+    param.layers[0].uiLevelIdc = kTightLevel;
+    Encoder encoder(m_library, param);
+    Encode(encoder);
+    const auto makes_key_picture = [&] {
+        encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+        return Encode(encoder).IsKey(0);
+    };
+    param.temporal_layer_num = 3;
+    EXPECT_FALSE(makes_key_picture());
+    param.layers[0].uiLevelIdc = 31;
+    EXPECT_FALSE(makes_key_picture());
+    param.temporal_layer_num = 4;
+    EXPECT_TRUE(makes_key_picture());
 }
 
 TEST_F(CobH264EncoderTest, FollowsItsTargetWithoutKeyPictures) {
@@ -215,9 +267,18 @@ TEST_F(CobH264EncoderTest, MakesKeyPicturesWhereTheyAreNeeded) {
     encoder->SetParam(ENCODER_OPTION_DATA_DROPPED, &notice);
     EXPECT_EQ(get_keys(), Keys(false, false));
 
-    // Nothing is left of a layer that goes, not even in sets that all layers share.
+    // Sets that all layers share go as part of the base layer, whatever the others are.
     param.svc_kind = 1;
     encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    for (int i = 0; i < 2; ++i) {
+        encoder->ForceIntraPicture(1, 1);
+        const CodecLayerBSInfo sets = Encode(encoder).groups.at(0).info;
+        EXPECT_EQ(sets.layer_type, 0);
+        EXPECT_EQ(sets.frame_type, CODEC_FRAME_IDR);
+        EXPECT_EQ(sets.temporal_id, 0);
+    }
+
+    // Nothing is left of a layer that goes, not even in such sets.
     encoder->ForceIntraPicture(1, -1);
     EXPECT_EQ(Encode(encoder).groups.size(), 3u);
     param.spatial_layer_num = 1;
@@ -268,6 +329,7 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
         std::vector<std::pair<CodecEncoderOption, const Bytes*>> messages;
         bool allowed;
         bool key;
+        int level = 31;
     };
     const auto request = ENCODER_OPTION_LTR_RECOVERY_REQUEST;
     for (const Case& c : {Case{"sound", 5, {{request, &sound}}, true, false},
@@ -279,8 +341,11 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
                                true,
                                false},
                           Case{"other period", 5, {{request, &other_period}}, true, true},
-                          Case{"not allowed", 5, {{request, &sound}}, false, true}}) {
+                          Case{"not allowed", 5, {{request, &sound}}, false, true},
+                          Case{"still kept", 6, {{request, &sound}}, true, false, kTightLevel},
+                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel}}) {
         param.enable_long_term_reference = c.allowed;
+        param.layers[0].uiLevelIdc = c.level;
         Encoder encoder(m_library, param);
         for (int i = 0; i < c.pictures; ++i) Encode(encoder);
         for (const auto& [option, message] : c.messages) encoder->SetParam(option, message->data());
@@ -314,20 +379,35 @@ TEST_F(CobH264EncoderTest, CutsSlicesByNumberAndBySize) {
 
 TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
     const CodecRect region = {96, 48, 112, 64};
-    double psnr[2];
-    for (const bool has_region : {false, true}) {
-        Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, 1, kBitrate));
+    struct Outcome {
+        int pictures = 0;
+        double psnr = 0;  // of the region in the last one
+    };
+    const auto encode = [&](uint32_t region_count, const CodecEncodeParam& param) {
+        Encoder encoder(m_library, param);
         Judge judge;
-        for (int time = 0; time < 20; ++time) {
-            const CodecROIRecord record = {has_region, &region, 0, 0, 0, 0};
+        Outcome outcome;
+        for (int time = 0; time < 40; ++time) {
+            const CodecROIRecord record = {region_count, &region, 0, 0, 0, 0};
             encoder->SetParam(ENCODER_OPTION_REGIONS, &record);
             const Picture source = MakePicture(kWidth, kHeight, time);
-            const auto decoded = judge.Decode(encoder.Encode(source, GetTime(time)).GetLayer(0));
-            psnr[has_region] =
-                GetLumaPsnr(*decoded, source, {region.left, region.top, region.width, region.height});
+            const Coded coded = encoder.Encode(source, GetTime(time));
+            if (coded.frame_type == CODEC_FRAME_SKIPPED) continue;
+            ++outcome.pictures;
+            outcome.psnr = GetLumaPsnr(*judge.Decode(coded.GetLayer(0)), source,
+                                       {region.left, region.top, region.width, region.height});
         }
-    }
-    EXPECT_GT(psnr[1], psnr[0] + 1);
+        return outcome;
+    };
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
+    EXPECT_GT(encode(1, param).psnr, encode(0, param).psnr + 1);
+
+    // At the upper limit of the quantiser they would cost pictures.
+    param = MakeParam(kWidth, kHeight, 1, 1, 30000);
+    param.layers[0].max_qp = 35;
+    const int pictures = encode(0, param).pictures;
+    EXPECT_LT(pictures, 30);
+    EXPECT_EQ(encode(1, param).pictures, pictures);
 }
 
 TEST_F(CobH264EncoderTest, SendsMetadataOnceInFrontOfThePicture) {

@@ -41,6 +41,10 @@ public:
         return picture;
     }
 
+    // As the stream declares them: with how many references, and the level.
+    int References() const { return m_context->refs; }
+    int Level() const { return m_context->level; }
+
 private:
     AVCodecContext* m_context;
     AVFrame* m_frame = av_frame_alloc();

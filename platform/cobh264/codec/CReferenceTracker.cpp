@@ -8,7 +8,6 @@
 namespace {
 
 constexpr size_t kHeaderBytes = 1024;  // of a unit, more than any header takes
-constexpr size_t kMaxReferences = 16;
 constexpr uint32_t kLeastBaseRefIdc = 2;
 // Damage that lasts longer does not go away with the next picture of the base layer.
 constexpr uint32_t kLongestPeriod = 8;

@@ -4,15 +4,14 @@
 #include <bit>
 #include <utility>
 
+#include "Levels.h"
 #include "NalUnits.h"
 #include "ParameterSets.h"
 
 namespace {
 
-// So many pictures back a recovery can refer to.
-constexpr int32_t kDecodedPictures = 16;
 constexpr PictureChange kAllNew = {1, false};
-constexpr float kRegionOffset = -4;
+constexpr int32_t kRegionOffset = -4;
 constexpr float kLeastAdaptiveQuant = 0.01f;  // regions need some
 constexpr int64_t kLongestPause = 10000;      // milliseconds that rate control hears of
 // What packers and receivers can tell a unit's importance by.
@@ -37,7 +36,7 @@ void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
 bool CStreamCoder::Configure(const StreamSettings& settings, KeyReason reason_to_start) {
     const StreamSettings old = std::exchange(m_settings, settings);
     m_rateControl.SetTarget(settings.rate);
-    if (!m_encoder || !(old.format == settings.format)) {
+    if (NeedsEncoder(old)) {
         const bool was_open = IsOpen();
         if (!Open()) return false;
         m_keyReason = was_open ? KeyReason::ParameterChange : reason_to_start;
@@ -45,6 +44,11 @@ bool CStreamCoder::Configure(const StreamSettings& settings, KeyReason reason_to
     }
     if (old.level != settings.level) WriteParameterSets();
     return old.slices == settings.slices || ApplySlices();
+}
+
+bool CStreamCoder::NeedsEncoder(const StreamSettings& old) const {
+    return !m_encoder || !(old.format == m_settings.format) || m_references < m_settings.references.needed ||
+           m_references > m_settings.references.allowed;
 }
 
 bool CStreamCoder::Open() {
@@ -60,7 +64,10 @@ bool CStreamCoder::Open() {
     param.b_repeat_headers = 0;
     param.b_annexb = 0;  // behind lengths of four bytes, which become start codes: x264 writes short ones
     param.i_frame_reference = 1;
-    param.i_dpb_size = kDecodedPictures;
+    // Its motion vectors reach no further than every level for this size allows; receivers are told the real
+    // one.
+    param.i_level_idc = ChooseLevel(0, {format.width, format.height});
+    param.i_dpb_size = m_references = m_settings.references.allowed;
     param.i_keyint_max = X264_KEYINT_MAX_INFINITE;
     param.i_scenecut_threshold = 0;
     param.b_cabac = format.cabac;
@@ -115,7 +122,7 @@ void CStreamCoder::WriteParameterSets() {
     m_maxFrameNum = 1 << sps.frame_num_bits;
     // Receivers that get only the lower temporal layers, or lose a picture, must not wait for the missing ones.
     plain[sps.gaps_allowed_position / 8] |= 0x80 >> sps.gaps_allowed_position % 8;
-    if (m_settings.level) plain[3] = static_cast<uint8_t>(m_settings.level);
+    plain[3] = static_cast<uint8_t>(m_settings.level);
 
     m_parameterSets.clear();
     AppendEscaped(plain, m_parameterSets);
@@ -145,13 +152,14 @@ void CStreamCoder::Recover(uint32_t idr_pic_id, int32_t frame_num) {
     const int64_t sound =
         frame_num < 0 && idr_pic_id == m_idrPicId ? m_confirmed : FindPicture(idr_pic_id, frame_num);
     const int64_t back = m_next - 1 - sound;
-    const uint32_t bases = back < kDecodedPictures ? m_baseHistory >> back : 0;
-    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || bases == 0) {
+    const uint32_t bases = back < m_references ? m_baseHistory >> back : 0;
+    const int64_t base = sound - std::countr_zero(bases);
+    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || m_next - base > m_references) {
         RequestKeyPicture(KeyReason::Request);
         return;
     }
     m_lastOfLayer.fill(-1);
-    m_lastOfLayer[0] = sound - std::countr_zero(bases);
+    m_lastOfLayer[0] = base;
     m_extraBase = true;
 }
 
@@ -176,7 +184,9 @@ float* CStreamCoder::RegionOffsets(const SourceInfo& source, int32_t quantiser) 
     const int64_t columns = (width + 15) / 16;
     const int64_t rows = (height + 15) / 16;
     m_regionOffsets.assign(columns * rows, 0);
-    const float offset = std::max<float>(kRegionOffset, static_cast<float>(m_settings.rate.min_qp - quantiser));
+    // Where the rest cannot get coarser in exchange, finer regions would cost whole pictures.
+    const float offset =
+        std::max({kRegionOffset, m_settings.rate.min_qp - quantiser, quantiser - m_settings.rate.max_qp});
     for (const CodecRect& region : source.regions) {
         const int64_t left = region.left * width / source.width / 16;
         const int64_t top = region.top * height / source.height / 16;

@@ -37,8 +37,14 @@ struct StreamSettings {
         bool operator==(const Slices&) const = default;
     } slices;
 
+    // How many pictures back one may refer to. An encoder that keeps a number in between goes on.
+    struct References {
+        int32_t needed = 1;   // by the temporal layers
+        int32_t allowed = 1;  // by the level
+    } references;
+
+    int32_t level = 0;
     int32_t stride = 1;           // one of so many pictures is coded
-    int32_t level = 0;            // 0: by size
     int32_t key_interval = 0;     // pictures; 0: none
     int32_t fixed_quantiser = 0;  // 0: by rate control
     bool recovery = false;        // long-term references may spare a key picture
@@ -98,6 +104,7 @@ private:
         void operator()(x264_t* encoder) const { x264_encoder_close(encoder); }
     };
 
+    bool NeedsEncoder(const StreamSettings& old) const;
     bool Open();
     bool ApplySlices();
     bool ReadParameterSets();
@@ -113,6 +120,7 @@ private:
     const CTrace& m_trace;
     StreamSettings m_settings;
     std::unique_ptr<x264_t, CloseEncoder> m_encoder;
+    int32_t m_references = 0;  // that the encoder keeps
     CRateControl m_rateControl;
     int64_t m_lastTimeStamp = 0;
     PictureChange m_change;  // since the last coded picture

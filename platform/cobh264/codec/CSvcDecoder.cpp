@@ -14,6 +14,11 @@ constexpr int64_t kMaxPixels = 1 << 25;
 constexpr int kSilent = 100;  // levels above whatever is shown
 constexpr uint32_t kAveragedPictures = 32;
 
+// Forged parameter sets may promise it and mean another format to the codec.
+bool IsI420(const AVFrame& picture) {
+    return picture.format == AV_PIX_FMT_YUV420P || picture.format == AV_PIX_FMT_YUVJ420P;
+}
+
 }  // namespace
 
 int32_t CSvcDecoder::Open(const CodecDecoderOpenRecord* record) {
@@ -91,6 +96,7 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
     m_packet->pts = static_cast<int64_t>(m_inputTimeStamp);
     const bool accepted = avcodec_send_packet(m_codec.get(), m_packet.get()) == 0;
     const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
+    if (has_picture && !IsI420(*m_frame)) return CODEC_STATE_DATA_NOT_SUPPORTED;
     if (!m_tracker.GetPicture().coded) return 0;
 
     // Streams with reordered pictures give the first ones later.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Guard.h"
+#include "Levels.h"
 #include "Microseconds.h"
 
 namespace {
@@ -15,6 +16,8 @@ constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
 constexpr double kLeastFrameRate = 1;
+// Up to three temporal layers need them, and so they come and go without a new encoder.
+constexpr int32_t kLeastReferences = 4;
 
 int32_t GetLimit(int32_t limit, int32_t otherwise) {
     return limit > 0 ? std::min(limit, 51) : otherwise;
@@ -32,6 +35,16 @@ RateTarget GetRateTarget(const CodecEncodeParam& param, const CodecLayerParam& l
     return rate;
 }
 
+// The level that was asked for, or a higher one where the stream needs it.
+void SetLevel(int32_t asked, StreamSettings& settings) {
+    const int32_t width = settings.format.width;
+    const int32_t height = settings.format.height;
+    settings.references.needed = std::max(1 << (settings.rate.temporal_layers - 1), kLeastReferences);
+    settings.references.allowed = ChooseReferences(asked, width, height, settings.references.needed);
+    settings.level = ChooseLevel(
+        asked, {width, height, settings.references.allowed, settings.rate.frame_rate, settings.rate.bitrate});
+}
+
 StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam& layer) {
     const bool counted = layer.slice_mode == CODEC_SLICE_COUNT;
     const int32_t slices = counted ? std::clamp(layer.slice_count, 1, layer.height / 16) : 1;
@@ -46,7 +59,6 @@ StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam&
     settings.format.threads = threads ? slices : 1;
     settings.slices.count = slices;
     if (layer.slice_mode == CODEC_SLICE_SIZE) settings.slices.size = static_cast<int32_t>(layer.max_nalu_size);
-    settings.level = layer.uiLevelIdc;
     if (param.rc_mode == CODEC_RC_OFF) settings.fixed_quantiser = std::clamp(layer.layer_qp, 1, 51);
     settings.recovery = param.enable_long_term_reference != 0;
     settings.rate = GetRateTarget(param, layer);
@@ -59,6 +71,7 @@ StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam&
     settings.rate.frame_rate = frame_rate / settings.stride;
     settings.rate.temporal_layers = std::max(param.temporal_layer_num - halvings, 1);
     if (param.uiIntraPeriod) settings.key_interval = std::max<int32_t>(param.uiIntraPeriod >> halvings, 1);
+    SetLevel(layer.uiLevelIdc, settings);
     return settings;
 }
 
@@ -186,16 +199,19 @@ void CSvcEncoder::AddGroup(CodecFrameBSInfo& output, int32_t index, const UnitGr
 void CSvcEncoder::WriteOutput(CodecFrameBSInfo& output) {
     output.layer_count = 0;
     output.frame_size = 0;
-    output.frame_type = CODEC_FRAME_SKIPPED;
-    const auto is_coded = [](const Layer& layer) { return layer.coded; };
-    const auto end = m_layers.begin() + m_layerCount;
-    const auto first = std::find_if(m_layers.begin(), end, is_coded);
-    if (first == end) return;
+    const auto get_frame_type = [](const Layer& layer) -> int32_t {
+        return layer.coded ? layer.picture.frame_type : CODEC_FRAME_SKIPPED;
+    };
+    // A key picture, if there is one, or else the smallest layer's.
+    const auto leader = std::ranges::min_element(m_layers, {}, get_frame_type);
+    output.frame_type = get_frame_type(*leader);
+    if (!leader->coded) return;
 
     GatherMetadata();
     if (m_sharedParameterSets) {
         GatherParameterSets();
-        const auto index = static_cast<int32_t>(first - m_layers.begin());
+        // As part of an upper temporal layer they would not reach everybody whom a key picture lets in.
+        const auto index = static_cast<int32_t>(leader - m_layers.begin());
         AddGroup(output, index, {m_parameterSets.data(), m_parameterSetLengths}, false);
         AddGroup(output, index, {m_sei.data(), m_seiLengths}, false);
     }
@@ -209,7 +225,6 @@ void CSvcEncoder::WriteOutput(CodecFrameBSInfo& output) {
             AddGroup(output, i, {m_sei.data(), m_seiLengths}, false);
         }
         AddGroup(output, i, layer.picture.units, true);
-        output.frame_type = std::min(output.frame_type, layer.picture.frame_type);
     }
 }
 

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr uint32_t kMaxReferences = 16;
 constexpr uint32_t kMaxMacroblocks = 1024;  // in one direction
 constexpr uint32_t kExtendedAspectRatio = 255;
 

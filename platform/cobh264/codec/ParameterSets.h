@@ -9,6 +9,7 @@
 
 constexpr uint32_t kMaxSpsId = 31;
 constexpr uint32_t kMaxPpsId = 255;
+constexpr uint32_t kMaxReferences = 16;
 
 struct SequenceParameterSet {
     uint32_t id = 0;
