@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "AV1Levels.h"
-#include "CameraStreams.h"
+#include "KivSubscribedStreams.h"
 
 namespace torva {
 
@@ -25,18 +25,18 @@ int32_t RungByBitrate(uint32_t bitrate) {
     return static_cast<int32_t>(enough - kAV1Ladder);
 }
 
-int32_t RungBySize(const StreamDemand& demand) {
+int32_t RungBySize(const KivVideoEncCapability& demand) {
     for (int32_t rung = kTopRung; rung > 0; --rung) {
         const uint32_t pixels = kAV1Ladder[rung].width * kAV1Ladder[rung].height;
-        if (pixels <= demand.max_pic_size && pixels * demand.max_fps <= demand.max_decode_rate) return rung;
+        if (pixels <= demand.maxPicSize && pixels * demand.uMaxFPS <= demand.MaxDecodeRate) return rung;
     }
     return 0;
 }
 
 }  // namespace
 
-int32_t ChooseAV1Rung(const StreamDemand& demand) {
-    return std::min({RungByBitrate(demand.bitrate), RungBySize(demand),
+int32_t ChooseAV1Rung(const KivVideoEncCapability& demand) {
+    return std::min({RungByBitrate(demand.uMaxBitRate), RungBySize(demand),
                      demand.level == kAV1Level50 ? kTopRung : kTopRungOfLevel40});
 }
 

@@ -4,7 +4,7 @@
 
 namespace torva {
 
-struct StreamDemand;
+struct KivVideoEncCapability;
 
 // The sizes of AV1 camera pictures, each with the bitrate up to which it is used.
 struct AV1Rung {
@@ -15,7 +15,7 @@ struct AV1Rung {
 extern const AV1Rung kAV1Ladder[10];
 
 // The rung for a stream's bitrate and for what its subscriptions decode.
-int32_t ChooseAV1Rung(const StreamDemand& demand);
+int32_t ChooseAV1Rung(const KivVideoEncCapability& demand);
 
 float AV1FrameRate(int32_t rung, uint32_t max_bitrate, uint32_t max_fps);
 

@@ -21,15 +21,16 @@ namespace {
 constexpr uint32_t kMaxAV1Bitrate = 12000000;
 constexpr int32_t kCameraSpeed = 5;
 
-StreamDemand MostOfAV1(const ControlInputs& inputs) {
-    StreamDemand most;
+KivVideoEncCapability MostOfAV1(const ControlInputs& inputs) {
+    KivVideoEncCapability most{};
+    most.uMaxFPS = 30;
     most.level = kAV1Level40;
-    most.max_pic_size = inputs.m_bEnable1080p ? 2073600 : 921600;
+    most.maxPicSize = inputs.m_bEnable1080p ? 2073600 : 921600;
     if (inputs.Captures4K()) {
         most.level = kAV1Level50;
-        most.max_pic_size = 8294400;
+        most.maxPicSize = 8294400;
     }
-    most.max_decode_rate = most.max_pic_size * 30;
+    most.MaxDecodeRate = most.maxPicSize * 30;
     return most;
 }
 
@@ -40,7 +41,7 @@ uint32_t StreamLevel(uint32_t level, const char* generator, const char* level_na
     return kAV1Level40;
 }
 
-void WriteCameraStream(int32_t stream, int32_t rung, uint32_t level, const StreamDemand& demand,
+void WriteCameraStream(int32_t stream, int32_t rung, uint32_t level, const KivVideoEncCapability& demand,
                        const ControlInputs& inputs, EncodeDecision& decision) {
     KivEncodeParam& param = decision.m_CKivEncodeParam;
     param.codec_array[stream] = KIV_CODEC_AV1;
@@ -48,14 +49,14 @@ void WriteCameraStream(int32_t stream, int32_t rung, uint32_t level, const Strea
     param.uTier[stream] = 0;
     param.uProfile[stream] = 0;
     param.uLevel[stream] = level;
-    decision.SetBitrate(stream, std::min({kAV1Ladder[rung].max_bitrate, demand.bitrate, kMaxAV1Bitrate}));
-    param.encode_frame_rate[stream] = AV1FrameRate(rung, param.max_bitrate[stream], demand.max_fps);
-    decision.SetSize(stream, std::min(kAV1Ladder[rung].width, demand.max_width),
-                     std::min(kAV1Ladder[rung].height, demand.max_height));
+    decision.SetBitrate(stream, std::min({kAV1Ladder[rung].max_bitrate, demand.uMaxBitRate, kMaxAV1Bitrate}));
+    param.encode_frame_rate[stream] = AV1FrameRate(rung, param.max_bitrate[stream], demand.uMaxFPS);
+    decision.SetSize(stream, std::min(kAV1Ladder[rung].width, demand.uMaxWidth),
+                     std::min(kAV1Ladder[rung].height, demand.uMaxHeight));
     xFitToSourceAspect(stream, stream, inputs, decision);
 }
 
-void ChooseSimulcastPicture(int32_t stream, const StreamDemand& demand, const ControlInputs& inputs,
+void ChooseSimulcastPicture(int32_t stream, const KivVideoEncCapability& demand, const ControlInputs& inputs,
                             const Subscriptions& subscriptions, EncodeDecision& decision) {
     // Classes cap the rung through the table of the H.264 ladder.
     const int32_t rung =
@@ -89,16 +90,14 @@ void GenerateEncodeParamAV1MainVideo(const ControlInputs& inputs, Subscriptions&
     SubscriptionClass& served = subscriptions.m_aSubscrClass.front();
     const int32_t requested = served.requested;
     const uint32_t affordable =
-        std::min({inputs.m_nUplinkBandwidth, subscription.uMaxBitRate, kBoundaryForSubscrAV1[requested]});
+        std::min({Stricter(inputs.m_nUplinkBandwidth, subscriptions.m_nReportedDownlink[requested]),
+                  subscription.uMaxBitRate, kBoundaryForSubscrAV1[requested]});
     served.actual = std::min(xGetAV1ClassByBitrate(affordable, inputs, subscriptions), requested);
     served.stream = 0;
 
-    StreamDemand demand = MostOfAV1(inputs);
-    demand.bitrate = std::min(affordable, kBoundaryForSubscrAV1[served.actual]);
-    demand.max_fps = std::min(demand.max_fps, subscription.uMaxFPS);
-    demand.level = std::min<uint32_t>(demand.level, subscription.level);
-    demand.max_pic_size = std::min(demand.max_pic_size, subscription.maxPicSize);
-    demand.max_decode_rate = std::min(demand.max_decode_rate, subscription.MaxDecodeRate);
+    KivVideoEncCapability demand = MostOfAV1(inputs);
+    MergeLimits(demand, subscription);
+    demand.uMaxBitRate = std::min(affordable, kBoundaryForSubscrAV1[served.actual]);
     const uint32_t level = StreamLevel(demand.level, "GenerateEncodeParamAV1MainVideo", "ZEL_AV1_LEVEL_40");
 
     KivEncodeParam& param = decision.m_CKivEncodeParam;
@@ -141,6 +140,14 @@ void GenerateEncodeParamAV1HFPS(const ControlInputs& inputs, const Subscriptions
     }
     pixels = std::min(pixels, limits.maxPicSize);
     const AV1LevelSize& size = FindAV1LevelSize(pixels);
+    const uint32_t h264_width = param.encode_width[top];
+    const uint32_t h264_height = param.encode_height[top];
+    decision.SetSize(top, std::min(size.width, limits.uMaxWidth), std::min(size.height, limits.uMaxHeight));
+    xFitToSourceAspect(top, top, inputs, decision);
+    if (top > 0 && param.encode_width[top] < param.encode_width[top - 1]) {
+        decision.SetSize(top, h264_width, h264_height);
+        return;
+    }
 
     param.codec_array[top] = KIV_CODEC_AV1;
     param.mode_idx[top] = top;
@@ -148,8 +155,6 @@ void GenerateEncodeParamAV1HFPS(const ControlInputs& inputs, const Subscriptions
     param.uProfile[top] = limits.profile;
     param.uLevel[top] = std::min<uint32_t>(limits.level, inputs.m_bEnable1080p ? kAV1Level40 : kAV1Level31);
     param.encode_frame_rate[top] = static_cast<float>(std::min(limits.uMaxFPS, 30u));
-    decision.SetSize(top, size.width, size.height);
-    xFitToSourceAspect(top, top, inputs, decision);
     const KivEncodeRule* rule = inputs.FindRule(KIV_RULE_SHARE_HIGH_FPS, param.encode_height[top]);
     if (rule) param.nAV1Speed = rule->value2;
     TraceAV1HighFpsShare(top, pixels, down_sample, param);

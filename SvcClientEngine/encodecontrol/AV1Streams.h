@@ -12,7 +12,8 @@ void GenerateEncodeParamAV1MainVideo(const ControlInputs& inputs, Subscriptions&
 // AV1 simulcast of a camera.
 void GenerateEncodeParamAV1VideoSimul(const ControlInputs& inputs, Subscriptions& subscriptions,
                                       EncodeDecision& decision);
-// Turns the largest H.264 stream of a screen shared at a high frame rate into an AV1 stream.
+// Turns the largest H.264 stream of a screen shared at a high frame rate into an AV1 stream, unless the
+// receivers take only a picture in AV1 that is smaller than the next stream's.
 void GenerateEncodeParamAV1HFPS(const ControlInputs& inputs, const Subscriptions& subscriptions,
                                 EncodeDecision& decision);
 

@@ -19,13 +19,14 @@ constexpr CaptureSize kCaptureSizes[] = {
     {2, 640, 360},   {1, 320, 180},   {0, 160, 90},
 };
 
-bool IsSameFormat(const KivCameraCapability& a, const KivCameraCapability& b) {
+}  // namespace
+
+bool CKivCameraListAnalyzer::SameFormat::operator()(const KivCameraCapability& a,
+                                                    const KivCameraCapability& b) const {
     return a.video_type == b.video_type && a.width == b.width && a.height == b.height &&
            std::abs(a.min_frame_rate - b.min_frame_rate) <= 0.001f &&
            std::abs(a.max_frame_rate - b.max_frame_rate) <= 0.001f;
 }
-
-}  // namespace
 
 void CKivCameraListAnalyzer::SetCameraList(int32_t count, const KivCameraCapability* list) {
     m_pCameraCapabilityList.assign(list, list + count);
@@ -38,8 +39,7 @@ bool CKivCameraListAnalyzer::GetCameraCaptureParam(KivCaptureType& type, KivCame
         type = wanted;
         SearchCameraParam(type, format, 1);
     }
-    if (IsSameFormat(format, m_current)) return false;
-    m_current = format;
+    if (!m_format.ChangesTo(format)) return false;
     KivLog(2, "[Encode Control] CKivCameraListAnalyzer::xGetCameraCaptureParam()", ", bUpdateCapture = ", true,
            ", capture width = ", format.width, ", capture height = ", format.height,
            ", capture fps = ", format.max_frame_rate, ", type = ", format.video_type);

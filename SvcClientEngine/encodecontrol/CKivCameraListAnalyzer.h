@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "CKivReportedValue.h"
 #include "KivVideoFormat.h"
 
 namespace torva {
@@ -23,8 +24,12 @@ public:
 private:
     bool SearchCameraParam(KivCaptureType& type, KivCameraCapability& format, uint32_t min_frame_rate) const;
 
+    struct SameFormat {
+        bool operator()(const KivCameraCapability& a, const KivCameraCapability& b) const;
+    };
+
     std::vector<KivCameraCapability> m_pCameraCapabilityList;
-    KivCameraCapability m_current{};
+    CKivReportedValue<KivCameraCapability, SameFormat> m_format;
 };
 
 }  // namespace torva

@@ -90,7 +90,7 @@ void CKivEncodeControllerSimul::xUpdateEncoderParam() {
     generate(m_inputs, m_subscriptions, m_decision);
 
     xNotifyPerformanceStatus();
-    if (m_pEncodeControllerSink) m_pEncodeControllerSink->OnEncodeParamModified();
+    HandOutRecord();
     xNotifyCaptureFormatChange();
 }
 
@@ -101,8 +101,16 @@ void CKivEncodeControllerSimul::xGenerateEncodeParamForDS() {
         const bool av1 = m_inputs.m_bWillSendAV1 && subscription.maxPicSize != 0;
         generate = av1 ? xGenerateShareParamAV1ForDS : xGenerateShareParamH264ForDS;
     }
+    m_decision.m_CKivEncodeParam.vids[0] = m_subscriptions.m_shareVids;
     generate(m_inputs, subscription, m_decision);
     TraceShareDecision(m_inputs, subscription, m_decision);
+    HandOutRecord();
+}
+
+void CKivEncodeControllerSimul::HandOutRecord() {
+    for (int32_t i = 0; i < m_decision.m_CKivEncodeParam.mode_num; ++i) {
+        if (m_aScaleFactors[i] != 0) m_decision.ScaleBitrate(i, m_aScaleFactors[i]);
+    }
     if (m_pEncodeControllerSink) m_pEncodeControllerSink->OnEncodeParamModified();
 }
 

@@ -95,6 +95,7 @@ private:
     void Generate();
     void xUpdateEncoderParam();
     void xGenerateEncodeParamForDS();
+    void HandOutRecord();
     FeatureToggles ReadToggles() const;
 
     void SetDownSampleLimit(uint32_t& limit, uint32_t value, const char* option, const char* name);
@@ -111,10 +112,11 @@ private:
     Subscriptions m_subscriptions;
     EncodeDecision m_decision;
     uint32_t m_nMaxPayloadSize = 0;
+    std::array<uint32_t, kMaxEncodeStreams> m_aScaleFactors{};  // of the streams whose sending buffer fills up
 
     CKivCameraListAnalyzer m_cameraListAnalyzer;
     bool m_bPreferCapture15Fps = true;
-    int32_t m_nLastCaptureClass = 5;  // that the sink was last told of
+    int32_t m_nLastCaptureClass = 5;  // for which the camera's format was last looked up
 
     // The last member, so that its callbacks end before anything they use goes.
     zelStore::ZelConfigHelper m_config;

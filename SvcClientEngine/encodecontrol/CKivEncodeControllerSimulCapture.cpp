@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "CKivEncodeControllerSimul.h"
 #include "EncodeControlTrace.h"
 #include "ResolutionClass.h"
@@ -82,12 +84,12 @@ void CKivEncodeControllerSimul::xNotifyCaptureFormatChange() {
     const int32_t wanted = xGetResolutionClass(width, height);
     if (wanted == m_nLastCaptureClass) return;
 
+    const int32_t last = std::exchange(m_nLastCaptureClass, wanted);
     KivCaptureType type = wanted;
     KivCameraCapability format;
-    m_cameraListAnalyzer.GetCameraCaptureParam(type, format, m_bPreferCapture15Fps);
-    KivLog(2, "[ENCODE CONTROL] Capture Format Change Notify: from ", m_nLastCaptureClass, " To ", wanted,
+    if (!m_cameraListAnalyzer.GetCameraCaptureParam(type, format, m_bPreferCapture15Fps)) return;
+    KivLog(2, "[ENCODE CONTROL] Capture Format Change Notify: from ", last, " To ", wanted,
            ", encode res=", width, "x", height);
-    m_nLastCaptureClass = wanted;
     m_pEncodeControllerSink->NotifyCaptureFormatChange(&format);
 }
 

@@ -63,12 +63,11 @@ KivResult CKivEncodeControllerSimul::UpdateUpLinkStat(const KivUplinkStat* stati
     uint32_t& bandwidth = m_inputs.m_nUplinkBandwidth;
     const uint32_t step = std::clamp(bandwidth / 8, 20000u, 150000u);
     if (!IsWorthRegenerating(bandwidth, *statistics, step)) return ZEL_S_OK;
+    m_inputs.m_bUplinkFell = statistics->bandwidth < bandwidth;
     bandwidth = statistics->bandwidth;
     KivLog(2, kLogHead, "UpdateUpLinkStat", ", m_nUplinkbandwidth = ", bandwidth, ", uBwMinStepsize = ", step,
            ",", KivSourceTag(m_inputs.m_eSourceType));
-    m_decision.m_bModelStepArmed = true;
     RegenerateStreams();
-    m_decision.m_bModelStepArmed = false;
     return ZEL_S_OK;
 }
 
@@ -76,13 +75,13 @@ KivResult CKivEncodeControllerSimul::UpdateLinksStat(uint32_t streamIndex, uint3
                                                      const uint8_t* vids, uint32_t downlinkBandwidth) {
     if (streamIndex >= kMaxSubscribedStreams || !vids || (vidCount == 0 && streamIndex != 0))
         return ZEL_E_INVALIDARG;
+    if (downlinkBandwidth == 0) return ZEL_S_OK;
     CKoMutexGuardT guard(m_lock);
-    auto& downlink = m_subscriptions.m_nDownlinkBandwidth;
     if (vidCount == 0) {
         const auto classes = m_subscriptions.Classes();
         const auto served = std::ranges::find(classes, 0, &SubscriptionClass::stream);
         if (served != classes.end()) {
-            downlink[served->requested] = downlinkBandwidth;
+            m_subscriptions.ReportDownlink(served->requested, downlinkBandwidth);
             KivLog(2, kLogHead, "UpdateLinksStat", ", No vid info, subscription = ", served->requested,
                    ", m_nDownlinkBandwidth = ", downlinkBandwidth);
         }
@@ -92,8 +91,7 @@ KivResult CKivEncodeControllerSimul::UpdateLinksStat(uint32_t streamIndex, uint3
     bool changed = false;
     for (const uint8_t vid : std::span(vids, vidCount)) {
         const int32_t c = m_subscriptions.m_mapVidToClass.ClassOf(vid);
-        if (downlink[c] == downlinkBandwidth) continue;
-        downlink[c] = downlinkBandwidth;
+        if (!m_subscriptions.ReportDownlink(c, downlinkBandwidth)) continue;
         changed = true;
         KivLog(2, kLogHead, "UpdateLinksStat", ", Reported subscription = ", c, ", m_nDownlinkBandwidth[", c,
                "]", downlinkBandwidth);
@@ -141,19 +139,15 @@ KivResult CKivEncodeControllerSimul::GetMinMaxLevelBitrate(uint32_t* dwMinBitrat
 KivResult CKivEncodeControllerSimul::SetBitrateScaleFactor(int32_t iDid, uint32_t iFactor) {
     if (iDid < 0 || iDid >= kMaxEncodeStreams || iFactor > 7) return ZEL_E_INVALIDARG;
     CKoMutexGuardT guard(m_lock);
-    const float filled = static_cast<float>(iFactor) * 0.03125f;
-    const float scale = (1 - filled) * 0.9f;
-    const int32_t bitrate = m_decision.m_iAnchorBitrate[iDid];
-    const int32_t sending_rate = m_decision.m_iAnchorSendingRate[iDid];
-    KivEncodeParam& param = m_decision.m_CKivEncodeParam;
-    param.max_target_bitrate[iDid] = static_cast<int32_t>(static_cast<float>(bitrate) * scale);
-    param.bandwidth_to_smoothsend[iDid] =
-        static_cast<uint32_t>((1 + filled) * static_cast<float>(sending_rate));
+    m_aScaleFactors[iDid] = iFactor;
+    const float scale = m_decision.ScaleBitrate(iDid, iFactor);
+    const KivEncodeParam& param = m_decision.m_CKivEncodeParam;
     KivLog(2, "CKivEncodeControllerSimul::SetBitrateScaleFactor, iDid=", iDid, ", iFactor=", iFactor,
            ", m_fScaleDownFactor=", scale, ", max_target_bitrate=", param.max_target_bitrate[iDid],
-           ", m_iAnchorBitrate=", bitrate, ", bandwidth_to_smoothsend=", param.bandwidth_to_smoothsend[iDid],
-           ", m_iAnchorSendingRate=", sending_rate);
-    if (m_pEncodeControllerSink) m_pEncodeControllerSink->OnEncodeParamModified();
+           ", m_iAnchorBitrate=", m_decision.m_iAnchorBitrate[iDid],
+           ", bandwidth_to_smoothsend=", param.bandwidth_to_smoothsend[iDid],
+           ", m_iAnchorSendingRate=", m_decision.m_iAnchorSendingRate[iDid]);
+    HandOutRecord();
     return ZEL_S_OK;
 }
 

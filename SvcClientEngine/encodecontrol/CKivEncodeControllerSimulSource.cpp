@@ -132,7 +132,8 @@ KivResult CKivEncodeControllerSimul::SetChangeSharingResolutionForUplink(bool en
 
 KivResult CKivEncodeControllerSimul::SetModelReferenceBitrate(uint32_t bitrate) {
     CKoMutexGuardT guard(m_lock);
-    m_inputs.share.m_nModelRefBitrate = bitrate;
+    const bool changed = std::exchange(m_inputs.share.m_nModelRefBitrate, bitrate) != bitrate;
+    if (changed && m_inputs.m_eSourceType == KIV_SOURCE_SHARE) RegenerateStreams();
     return ZEL_S_OK;
 }
 

@@ -14,53 +14,6 @@ namespace torva {
 
 namespace {
 
-void LimitTo(const KivVideoEncCapability& subscription, StreamDemand& demand) {
-    demand.max_fps = std::min(demand.max_fps, subscription.uMaxFPS);
-    demand.max_width = std::min(demand.max_width, subscription.uMaxWidth);
-    demand.max_height = std::min(demand.max_height, subscription.uMaxHeight);
-    demand.profile_level_id = Stricter(demand.profile_level_id, subscription.uProfileLevelID);
-    demand.max_mbps = Stricter(demand.max_mbps, subscription.uMaxMBPS);
-    demand.max_frame_size = Stricter(demand.max_frame_size, subscription.uMaxFS);
-    demand.level = std::min<uint32_t>(demand.level, subscription.level);
-    demand.max_pic_size = std::min(demand.max_pic_size, subscription.maxPicSize);
-    demand.max_decode_rate = std::min(demand.max_decode_rate, subscription.MaxDecodeRate);
-}
-
-// Bitrates of the streams, class by class.
-class StreamBitrates {
-public:
-    StreamBitrates(bool av1, const ControlInputs& inputs, Subscriptions& subscriptions)
-        : m_av1(av1),
-          m_higher(inputs.m_bHigherBRforVideo),
-          m_boundaries(GetBoundaryForCodec(av1, m_higher)),
-          m_allocation(xAllocateSubscriptionBitrates(av1, inputs, subscriptions)) {}
-
-    uint32_t SendingRate(int32_t actual) const { return m_allocation.m_nMaxBitrateOfClass[actual]; }
-
-    // What a subscription gets out of the class it ended in. A class whose own subscription had to go to a
-    // smaller one is not held to what that one was allotted.
-    uint32_t For(const SubscriptionClass& subscription, uint32_t uMaxBitRate) {
-        const auto [requested, actual, stream] = subscription;
-        uint32_t boundary = m_boundaries[actual];
-        bool merged_by_other = false;
-        if (actual < requested) {
-            m_merged |= 1u << requested;
-            merged_by_other = m_merged >> actual & 1;
-            if (m_higher) boundary = m_boundaries[requested];
-            TraceMerge(m_av1, requested, actual, merged_by_other, m_higher, boundary);
-        }
-        const uint32_t bitrate = std::min(uMaxBitRate, boundary);
-        return merged_by_other ? bitrate : std::min(bitrate, m_allocation.m_nSubscrpBitrates[actual]);
-    }
-
-private:
-    bool m_av1;
-    bool m_higher;
-    const ClassBitrates& m_boundaries;
-    BitrateAllocation m_allocation;
-    uint32_t m_merged = 0;  // a bit for each class whose subscription ended in a smaller one
-};
-
 // Why the largest stream is smaller than subscribed.
 uint32_t FindLimitReason(uint32_t encoded, const ControlInputs& inputs, const Subscriptions& subscriptions) {
     constexpr uint32_t kClassMacroblocks[] = {60, 240, 920, 2040, 3600, 8160, 14400, 34560};
@@ -78,15 +31,16 @@ uint32_t FindLimitReason(uint32_t encoded, const ControlInputs& inputs, const Su
 
 }  // namespace
 
-void GenerateCameraStreams(KivCodecType codec, const StreamDemand& most, PictureChoice choose_picture,
+void GenerateCameraStreams(KivCodecType codec, const KivVideoEncCapability& most, PictureChoice choose_picture,
                            const ControlInputs& inputs, Subscriptions& subscriptions,
                            EncodeDecision& decision) {
-    StreamBitrates bitrates(codec == KIV_CODEC_AV1, inputs, subscriptions);
+    const BitrateAllocation allocation =
+        xAllocateSubscriptionBitrates(codec == KIV_CODEC_AV1, inputs, subscriptions);
     KivEncodeParam& param = decision.m_CKivEncodeParam;
     int32_t n = 0;
     uint32_t total = 0;
     for (int32_t c = 0; c <= kTopClass; ++c) {
-        StreamDemand demand = most;
+        KivVideoEncCapability demand = most;
         KivStreamVids vids{};
         bool served = false;
         for (size_t k = 0; k < subscriptions.Streams().size(); ++k) {
@@ -94,19 +48,18 @@ void GenerateCameraStreams(KivCodecType codec, const StreamDemand& most, Picture
             if (subscription.actual != c) continue;
             served = true;
             subscription.stream = n;
-            const KivVideoEncCapability& limits = subscriptions.Streams()[k];
-            demand.bitrate = bitrates.For(subscription, limits.uMaxBitRate);
-            LimitTo(limits, demand);
+            MergeLimits(demand, subscriptions.Streams()[k]);
             subscriptions.m_mapVidToClass.AppendTo(vids, subscription.requested);
         }
         if (!served) continue;
+        demand.uMaxBitRate = allocation.m_nSubscrpBitrates[c];
         param.codec_array[n] = codec;
         param.mode_idx[n] = c;
         param.stream_index[n] = n;
         param.vids[n] = vids;
-        param.bandwidth_to_smoothsend[n] = bitrates.SendingRate(c);
+        param.bandwidth_to_smoothsend[n] = allocation.m_nMaxBitrateOfClass[c];
         choose_picture(n, demand, inputs, subscriptions, decision);
-        total += demand.bitrate;
+        total += demand.uMaxBitRate;
         ++n;
     }
     FinishCameraStreams(n, total, inputs, decision);

@@ -6,30 +6,17 @@ namespace torva {
 
 struct ControlInputs;
 struct EncodeDecision;
+struct KivVideoEncCapability;
 struct Subscriptions;
 
-// What the subscriptions that share a stream admit together. A generator starts from the most that it makes.
-struct StreamDemand {
-    uint32_t bitrate = 0;
-    uint32_t max_fps = 30;
-    uint32_t max_width = 10000;
-    uint32_t max_height = 10000;
-    // H.264
-    uint32_t profile_level_id = 0;
-    uint32_t max_mbps = 0;
-    uint32_t max_frame_size = 0;
-    // AV1
-    uint32_t level = 0;
-    uint32_t max_pic_size = 0;
-    uint64_t max_decode_rate = 0;
-};
-
-// Decides size, frame rate and bitrate of a stream, and what else its codec needs, and writes them.
-using PictureChoice = void (*)(int32_t stream, const StreamDemand& demand, const ControlInputs& inputs,
+// Decides size, frame rate and what else the codec of a stream needs, and writes it. `demand` is what the
+// subscriptions that share the stream admit together; its uMaxBitRate is what the stream gets.
+using PictureChoice = void (*)(int32_t stream, const KivVideoEncCapability& demand, const ControlInputs& inputs,
                                const Subscriptions& subscriptions, EncodeDecision& decision);
 
-// Makes one stream for each class in which subscriptions end, from the smallest.
-void GenerateCameraStreams(KivCodecType codec, const StreamDemand& most, PictureChoice choose_picture,
+// Makes one stream for each class in which subscriptions end, from the smallest. `most` is what the codec
+// gives.
+void GenerateCameraStreams(KivCodecType codec, const KivVideoEncCapability& most, PictureChoice choose_picture,
                            const ControlInputs& inputs, Subscriptions& subscriptions, EncodeDecision& decision);
 
 // Ends a record of `count` streams: each is paced out with its share of the uplink.

@@ -40,6 +40,7 @@ struct ControlInputs {
     float m_fFrameRateMax = 30;
 
     uint32_t m_nUplinkBandwidth = 2147483647;  // bit/s
+    bool m_bUplinkFell = false;                // at the last change
 
     // Caps in the numbering of resolution classes, in which 6 and 7 are the camera's 1440p and 2160p.
     int32_t m_nMeetingVideoQuality = 5;  // the host may set any value

@@ -1,7 +1,8 @@
 #include "EncodeControlTrace.h"
 
+#include <algorithm>
+
 #include "BitrateAllocation.h"
-#include "CameraStreams.h"
 #include "ControlInputs.h"
 #include "ResolutionLadder.h"
 #include "Subscriptions.h"
@@ -52,14 +53,17 @@ void TraceAllocation(bool av1, const ControlInputs& inputs, const Subscriptions&
                ", m_nCaptureSourceWidth = ", inputs.share.m_nCaptureSourceWidth,
                ", m_nCaptureSourceHeight = ", inputs.share.m_nCaptureSourceHeight);
     }
-}
-
-void TraceMerge(bool av1, int32_t requested, int32_t actual, bool merged_by_other, bool higher,
-                uint32_t boundary) {
-    KivLog(2, kLogHead, av1 ? "GenerateEncodeParamAV1VideoSimul" : "xGenerateEncodeParam",
-           ", try merge subscription=", requested, " into actualSubscr=", actual,
-           " (once merged by other=", merged_by_other, ")", ". m_bHigherBRforVideo=", higher,
-           ", boundaryForSubscr=", boundary);
+    for (const auto& [requested, actual, stream] : subscriptions.Classes()) {
+        if (actual == requested) continue;
+        const auto left = [c = actual](const SubscriptionClass& other) {
+            return other.requested == c && other.actual != c;
+        };
+        KivLog(2, kLogHead, av1 ? "GenerateEncodeParamAV1VideoSimul" : "xGenerateEncodeParam",
+               ", try merge subscription=", requested, " into actualSubscr=", actual,
+               " (once merged by other=", std::ranges::any_of(subscriptions.Classes(), left), ")",
+               ". m_bHigherBRforVideo=", inputs.m_bHigherBRforVideo,
+               ", boundaryForSubscr=", boundaries[inputs.m_bHigherBRforVideo ? requested : actual]);
+    }
 }
 
 void TraceModelStep(uint32_t bitrate, int32_t rung, int32_t predicted, uint32_t lowest) {
@@ -70,19 +74,19 @@ void TraceModelStep(uint32_t bitrate, int32_t rung, int32_t predicted, uint32_t 
            ", Model Pred low limit Bitrate = ", lowest);
 }
 
-void TraceH264Stream(int32_t stream, const StreamDemand& demand, const PictureFormat& format,
+void TraceH264Stream(int32_t stream, const KivVideoEncCapability& demand, const PictureFormat& format,
                      const KivEncodeParam& param) {
-    KivLog(2, kLogHead, "xGenerateEncodeParam-debug, ", "Bandwidth = ", demand.bitrate,
-           ", uMaxMBPS = ", demand.max_mbps, ", uMaxFS = ", demand.max_frame_size,
-           ", uMaxFps = ", demand.max_fps, ", nWidth = ", format.width, ", nHeight = ", format.height,
-           ", fFps = ", format.frame_rate, ", nTotalVids = ", param.vids[stream].nNumVids,
+    KivLog(2, kLogHead, "xGenerateEncodeParam-debug, ", "Bandwidth = ", demand.uMaxBitRate,
+           ", uMaxMBPS = ", demand.uMaxMBPS, ", uMaxFS = ", demand.uMaxFS, ", uMaxFps = ", demand.uMaxFPS,
+           ", nWidth = ", format.width, ", nHeight = ", format.height, ", fFps = ", format.frame_rate,
+           ", nTotalVids = ", param.vids[stream].nNumVids,
            ", m_CKivEncodeParam.vid_arrays[iNumberOfStreams].aVidArray[0] = ", param.vids[stream].aVidArray[0]);
 }
 
-void TraceAV1SimulcastStream(int32_t stream, const StreamDemand& demand, const KivEncodeParam& param) {
+void TraceAV1SimulcastStream(int32_t stream, const KivVideoEncCapability& demand, const KivEncodeParam& param) {
     KivLog(2, kLogHead, "GenerateEncodeParamAV1VideoSimul-debug", ", mode_idx = ", param.mode_idx[stream],
-           ", resolution_idx = ", param.resolution_idx[stream], ", maxPicSize = ", demand.max_pic_size,
-           ", uDeocdeRate = ", demand.max_decode_rate, ", Bandwidth = ", demand.bitrate,
+           ", resolution_idx = ", param.resolution_idx[stream], ", maxPicSize = ", demand.maxPicSize,
+           ", uDeocdeRate = ", demand.MaxDecodeRate, ", Bandwidth = ", demand.uMaxBitRate,
            ", encode_width = ", param.encode_width[stream], ", encode_height = ", param.encode_height[stream],
            ", encode_frame_rate = ", param.encode_frame_rate[stream],
            ", max_bitrate = ", param.max_bitrate[stream],
@@ -90,16 +94,16 @@ void TraceAV1SimulcastStream(int32_t stream, const StreamDemand& demand, const K
            ", uLevel = ", param.uLevel[stream], ", nNumVids = ", param.vids[stream].nNumVids);
 }
 
-void TraceAV1MainVideo(const StreamDemand& demand, const KivEncodeParam& param) {
+void TraceAV1MainVideo(const KivVideoEncCapability& demand, const KivEncodeParam& param) {
     KivLog(2, kLogHead, "GenerateEncodeParamAV1MainVideo", ", mode_idx = ", param.mode_idx[0],
-           ", resolution_idx = ", param.resolution_idx[0], ", maxPicSize = ", demand.max_pic_size,
+           ", resolution_idx = ", param.resolution_idx[0], ", maxPicSize = ", demand.maxPicSize,
            ", encode_width = ", param.encode_width[0], ", encode_height = ", param.encode_height[0],
            ", encode_frame_rate = ", param.encode_frame_rate[0],
            ", max_target_bitrate = ", param.max_target_bitrate[0], ", max_bitrate = ", param.max_bitrate[0],
            ", bandwidth_to_smoothsend = ", param.bandwidth_to_smoothsend[0], ", uTier = ", param.uTier[0],
            ", uProfile = ", param.uProfile[0], ", uLevel = ", param.uLevel[0],
            ", nNumVids = ", param.vids[0].nNumVids, ", aVidArray[mode_idx] = ", param.vids[0].aVidArray[0],
-           ", nAV1Speed = ", param.nAV1Speed, ", lAV1AviableBitrate = ", demand.bitrate);
+           ", nAV1Speed = ", param.nAV1Speed, ", lAV1AviableBitrate = ", demand.uMaxBitRate);
 }
 
 void TraceAV1HighFpsShare(int32_t stream, uint32_t pixels, bool down_sample, const KivEncodeParam& param) {

@@ -8,6 +8,7 @@
 // Log lines that carry many values. Short ones stand where they are written.
 namespace torva {
 
+struct AreaLimit;
 struct AV1Level;
 struct BitrateAllocation;
 struct ControlInputs;
@@ -16,7 +17,6 @@ struct KivEncodeParam;
 struct KivVideoEncCapability;
 struct PictureFormat;
 struct ShareSize;
-struct StreamDemand;
 struct Subscriptions;
 struct UplinkLimits;
 
@@ -27,22 +27,20 @@ void TraceTakenSubscription(int32_t source_type, const KivVideoEncCapability& ta
 void TraceValidatedSubscriptions(const Subscriptions& subscriptions);
 void TraceAllocation(bool av1, const ControlInputs& inputs, const Subscriptions& subscriptions,
                      const BitrateAllocation& allocation);
-void TraceMerge(bool av1, int32_t requested, int32_t actual, bool merged_by_other, bool higher,
-                uint32_t boundary);
 
 // Camera streams
 void TraceModelStep(uint32_t bitrate, int32_t rung, int32_t predicted, uint32_t lowest);
-void TraceH264Stream(int32_t stream, const StreamDemand& demand, const PictureFormat& format,
+void TraceH264Stream(int32_t stream, const KivVideoEncCapability& demand, const PictureFormat& format,
                      const KivEncodeParam& param);
-void TraceAV1SimulcastStream(int32_t stream, const StreamDemand& demand, const KivEncodeParam& param);
-void TraceAV1MainVideo(const StreamDemand& demand, const KivEncodeParam& param);
+void TraceAV1SimulcastStream(int32_t stream, const KivVideoEncCapability& demand, const KivEncodeParam& param);
+void TraceAV1MainVideo(const KivVideoEncCapability& demand, const KivEncodeParam& param);
 void TraceAV1HighFpsShare(int32_t stream, uint32_t pixels, bool down_sample, const KivEncodeParam& param);
 void xTraceStreamInformation(int32_t source_type, const KivEncodeParam& param);
 void TraceHandedOutStream(int32_t stream, int32_t source_type, uint32_t max_payload_size,
                           uint32_t max_nal_unit_size, const KivEncodeParam& param, const void* controller);
 
 // Shared screens
-void TraceShareSize(const ShareSize& size, uint32_t max_frame_size, uint32_t max_width, uint32_t max_height,
+void TraceShareSize(const ShareSize& size, const AreaLimit& area, uint32_t max_width, uint32_t max_height,
                     const ControlInputs& inputs);
 void TraceH264ShareLimits(uint32_t max_width, uint32_t max_height, uint32_t max_mbps, uint32_t max_frame_size,
                           const UplinkLimits& uplink, const ControlInputs& inputs,

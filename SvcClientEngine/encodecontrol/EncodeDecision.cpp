@@ -21,4 +21,14 @@ void EncodeDecision::SetBitrate(int32_t stream, uint32_t bitrate) {
     m_iAnchorBitrate[stream] = value;
 }
 
+float EncodeDecision::ScaleBitrate(int32_t stream, uint32_t factor) {
+    const float filled = static_cast<float>(factor) * 0.03125f;
+    const float scale = (1 - filled) * 0.9f;
+    m_CKivEncodeParam.max_target_bitrate[stream] =
+        static_cast<int32_t>(static_cast<float>(m_iAnchorBitrate[stream]) * scale);
+    m_CKivEncodeParam.bandwidth_to_smoothsend[stream] =
+        static_cast<uint32_t>((1 + filled) * static_cast<float>(m_iAnchorSendingRate[stream]));
+    return scale;
+}
+
 }  // namespace torva

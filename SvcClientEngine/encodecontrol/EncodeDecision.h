@@ -27,6 +27,7 @@ struct ShareDecision {
     uint32_t m_nSourceWidth = 1920;
     uint32_t m_nSourceHeight = 1080;
     float m_fEncodeFrameRate = 30;
+    float m_fPossibleFrameRate = 30;  // the older control's, before the limits of uplink and host
     uint32_t m_nShareMaxBitrate = 3145728;
     bool m_bEnableAV1RGB = false;
 
@@ -51,12 +52,11 @@ struct EncodeDecision {
     uint32_t m_nMaxOutputFps = 0;
     ShareDecision share;
 
-    // Only the first stream after a fall of the uplink may take the encoder's own view of its bitrate.
-    uint32_t m_nLastModelUplink = 0;
-    bool m_bModelStepArmed = false;
-
     void SetSize(int32_t stream, uint32_t width, uint32_t height);
     void SetBitrate(int32_t stream, uint32_t bitrate);
+    // For a sending buffer that has filled up by `factor` (0 to 7): less goes in, and it is sent faster.
+    // Answers the part of the bitrate that is left.
+    float ScaleBitrate(int32_t stream, uint32_t factor);
 };
 
 }  // namespace torva

@@ -23,6 +23,22 @@ constexpr uint32_t PixelsOf(uint32_t macroblocks) {
     return std::min(macroblocks, 0xFFFFFFu) * 256;
 }
 
+// How large a picture may be. H.264 counts whole macroblocks, AV1 pixels: 1920x1080 has 8100 times 256 pixels,
+// but takes 8160 macroblocks.
+struct AreaLimit {
+    uint64_t pixels;
+    uint32_t block = 1;  // side of what is counted as a whole
+
+    constexpr uint64_t RoundUp(uint64_t side) const { return (side + block - 1) / block * block; }
+    constexpr bool Admits(uint64_t width, uint64_t height) const {
+        return RoundUp(width) * RoundUp(height) <= pixels;
+    }
+};
+
+constexpr AreaLimit LimitInMacroblocks(uint64_t macroblocks) {
+    return {macroblocks * 256, 16};
+}
+
 // Receivers state the pictures that they hold in units of 8/3 macroblocks.
 constexpr uint32_t MacroblocksOfDPB(uint32_t units) {
     return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{units} * 8 / 3, UINT32_MAX));

@@ -8,6 +8,7 @@
 #include "EncodeControlTrace.h"
 #include "EncodeDecision.h"
 #include "EncodeLimits.h"
+#include "KivSubscribedStreams.h"
 #include "ResolutionClass.h"
 #include "ResolutionLadder.h"
 
@@ -15,19 +16,20 @@ namespace torva {
 
 namespace {
 
-StreamDemand MostOfH264(const ControlInputs& inputs) {
-    StreamDemand most;
-    most.profile_level_id = inputs.m_bEnable1080p ? 0x640C34 : 0x640C16;
-    most.max_mbps = inputs.m_bEnable1080p ? 244800 : 108000;
-    most.max_frame_size = inputs.m_bEnable1080p ? 8160 : 3600;
+KivVideoEncCapability MostOfH264(const ControlInputs& inputs) {
+    KivVideoEncCapability most{};
+    most.uMaxFPS = 30;
+    most.uProfileLevelID = inputs.m_bEnable1080p ? 0x640C34 : 0x640C16;
+    most.uMaxMBPS = inputs.m_bEnable1080p ? 244800 : 108000;
+    most.uMaxFS = inputs.m_bEnable1080p ? 8160 : 3600;
     if (inputs.Captures4K()) {
-        most.max_mbps = 972000;
-        most.max_frame_size = 32400;
+        most.uMaxMBPS = 972000;
+        most.uMaxFS = 32400;
     }
     return most;
 }
 
-void ChoosePicture(int32_t stream, const StreamDemand& demand, const ControlInputs& inputs,
+void ChoosePicture(int32_t stream, const KivVideoEncCapability& demand, const ControlInputs& inputs,
                    const Subscriptions& subscriptions, EncodeDecision& decision) {
     PictureFormat format =
         xCalculateResFps(stream, demand, xGetConstraint(inputs, subscriptions), inputs, decision);
@@ -36,11 +38,11 @@ void ChoosePicture(int32_t stream, const StreamDemand& demand, const ControlInpu
         format.height = 2160;
     }
     KivEncodeParam& param = decision.m_CKivEncodeParam;
-    param.uProfileLevelIdc[stream] = demand.profile_level_id;
+    param.uProfileLevelIdc[stream] = demand.uProfileLevelID;
     param.encode_frame_rate[stream] = format.frame_rate;
-    decision.SetBitrate(stream, demand.bitrate);
-    decision.SetSize(stream, std::min(format.width, demand.max_width),
-                     std::min(format.height, demand.max_height));
+    decision.SetBitrate(stream, demand.uMaxBitRate);
+    decision.SetSize(stream, std::min(format.width, demand.uMaxWidth),
+                     std::min(format.height, demand.uMaxHeight));
     TraceH264Stream(stream, demand, format, param);
 }
 
@@ -67,8 +69,8 @@ void xGenerateEncodeParam(const ControlInputs& inputs, Subscriptions& subscripti
         xFitToSourceAspect(0, decision.m_CKivEncodeParam.mode_num - 1, inputs, decision);
     }
     if (high_fps_share) {
-        ApplyFrameRateRules(inputs, decision);
         if (inputs.m_bWillSendAV1) GenerateEncodeParamAV1HFPS(inputs, subscriptions, decision);
+        ApplyFrameRateRules(inputs, decision);
     }
     xTraceStreamInformation(inputs.m_eSourceType, decision.m_CKivEncodeParam);
 }

@@ -1,12 +1,11 @@
 #include "ResolutionLadder.h"
 
 #include <algorithm>
-#include <utility>
 
-#include "CameraStreams.h"
 #include "ControlInputs.h"
 #include "EncodeControlTrace.h"
 #include "EncodeDecision.h"
+#include "KivSubscribedStreams.h"
 
 namespace torva {
 
@@ -19,24 +18,21 @@ int32_t RungByBitrate(uint32_t bitrate) {
     return std::min(static_cast<int32_t>(above - kResolutionLadder.begin()), kTopRung);
 }
 
-int32_t RungByCapability(const StreamDemand& demand) {
+int32_t RungByCapability(const KivVideoEncCapability& demand) {
     for (int32_t rung = kTopRung; rung > 0; --rung) {
         const uint32_t pixels = kResolutionLadder[rung].width * kResolutionLadder[rung].height;
-        if (pixels <= uint64_t{demand.max_frame_size} * 256 &&
-            uint64_t{pixels} * demand.max_fps <= uint64_t{demand.max_mbps} * 256) {
+        if (pixels <= uint64_t{demand.uMaxFS} * 256 &&
+            uint64_t{pixels} * demand.uMaxFPS <= uint64_t{demand.uMaxMBPS} * 256) {
             return rung;
         }
     }
     return 0;
 }
 
-// When the uplink has just fallen, the encoder may know that the content does with less than the ladder says.
-int32_t RungByModel(int32_t rung, int32_t stream, uint32_t bitrate, const ControlInputs& inputs,
-                    EncodeDecision& decision) {
-    const bool armed = std::exchange(decision.m_bModelStepArmed, false);
-    const uint32_t last_uplink = std::exchange(decision.m_nLastModelUplink, inputs.m_nUplinkBandwidth);
-    const bool falling = inputs.m_nUplinkBandwidth < last_uplink;
-    if (!armed || !falling || inputs.m_eSourceType != KIV_SOURCE_VIDEO) return rung;
+// When the uplink has fallen, the encoder may know that the content of the first stream does with less than the
+// ladder says.
+int32_t RungByModel(int32_t rung, int32_t stream, uint32_t bitrate, const ControlInputs& inputs) {
+    if (!inputs.m_bUplinkFell || stream != 0 || inputs.m_eSourceType != KIV_SOURCE_VIDEO) return rung;
     for (int32_t predicted = rung < 8 ? rung + 1 : rung; predicted >= rung; --predicted) {
         const uint32_t lowest = inputs.m_aModelLowLimitBitrate[stream][predicted];
         if (lowest == 0 || lowest > bitrate) continue;
@@ -64,13 +60,13 @@ uint32_t FrameRateByBitrate(uint32_t bitrate) {
     return 30;
 }
 
-PictureFormat ShareFormat(int32_t rung, const StreamDemand& demand) {
+PictureFormat ShareFormat(int32_t rung, const KivVideoEncCapability& demand) {
     const ResolutionRung& size = kResolutionLadder[std::max(rung, 3)];
-    const uint32_t frame_rate = demand.bitrate <= 64000 ? 15 : 30;
-    return {size.width, size.height, static_cast<float>(std::min(frame_rate, demand.max_fps))};
+    const uint32_t frame_rate = demand.uMaxBitRate <= 64000 ? 15 : 30;
+    return {size.width, size.height, static_cast<float>(std::min(frame_rate, demand.uMaxFPS))};
 }
 
-PictureFormat CameraFormat(int32_t rung, const StreamDemand& demand, const ControlInputs& inputs) {
+PictureFormat CameraFormat(int32_t rung, const KivVideoEncCapability& demand, const ControlInputs& inputs) {
     auto [width, height, boundary] = kResolutionLadder[rung];
     if (inputs.m_bEnable3DCapture) width *= 2;
     if (height == 504 || height == 576) {
@@ -79,15 +75,16 @@ PictureFormat CameraFormat(int32_t rung, const StreamDemand& demand, const Contr
         width = 960;
         height = 540;
     }
-    return {width, height, static_cast<float>(std::min(FrameRateByBitrate(demand.bitrate), demand.max_fps))};
+    return {width, height,
+            static_cast<float>(std::min(FrameRateByBitrate(demand.uMaxBitRate), demand.uMaxFPS))};
 }
 
 }  // namespace
 
-PictureFormat xCalculateResFps(int32_t stream, const StreamDemand& demand, int32_t constraint,
+PictureFormat xCalculateResFps(int32_t stream, const KivVideoEncCapability& demand, int32_t constraint,
                                const ControlInputs& inputs, EncodeDecision& decision) {
     const StreamRungs rungs = {
-        .by_bitrate = RungByModel(RungByBitrate(demand.bitrate), stream, demand.bitrate, inputs, decision),
+        .by_bitrate = RungByModel(RungByBitrate(demand.uMaxBitRate), stream, demand.uMaxBitRate, inputs),
         .by_capability = RungByCapability(demand),
         .by_constraint = kTopRungOfClass[constraint],
         .by_machine = inputs.m_iDPCMaxResIdx,

@@ -7,7 +7,7 @@ namespace torva {
 
 struct ControlInputs;
 struct EncodeDecision;
-struct StreamDemand;
+struct KivVideoEncCapability;
 
 // The sizes of H.264 camera pictures. A bitrate at or above a rung's boundary climbs past it.
 struct ResolutionRung {
@@ -37,7 +37,7 @@ struct PictureFormat {
 };
 
 // The picture that a stream's bitrate, its subscriptions and the constraint on classes allow.
-PictureFormat xCalculateResFps(int32_t stream, const StreamDemand& demand, int32_t constraint,
+PictureFormat xCalculateResFps(int32_t stream, const KivVideoEncCapability& demand, int32_t constraint,
                                const ControlInputs& inputs, EncodeDecision& decision);
 
 }  // namespace torva

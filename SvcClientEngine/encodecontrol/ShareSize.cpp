@@ -18,7 +18,7 @@ constexpr ShareSize kLandscapeSizes[] = {
 };
 
 // Keeps the surface's shape while it takes off what the limits forbid.
-ShareSize ShrinkSurface(uint32_t max_frame_size, uint32_t max_width, uint32_t max_height,
+ShareSize ShrinkSurface(const AreaLimit& area, uint32_t max_width, uint32_t max_height,
                         const ControlInputs& inputs) {
     uint32_t width = inputs.m_nSourceOriginWidth;
     uint32_t height = inputs.m_nSourceOriginHeight;
@@ -34,19 +34,19 @@ ShareSize ShrinkSurface(uint32_t max_frame_size, uint32_t max_width, uint32_t ma
     }
     width = EvenSide(width);
     height = EvenSide(height);
-    const auto too_large = [&] { return FrameSizeInMacroblocks(width, height) > max_frame_size; };
-    if (too_large()) {
-        const float ideal = std::floor(std::sqrt(static_cast<float>(max_frame_size * 256) * ratio));
+    if (!area.Admits(width, height)) {
+        const float ideal = std::floor(std::sqrt(static_cast<float>(area.pixels) * ratio));
+        const auto highest = static_cast<float>(area.pixels / area.block);
         width = EvenSide(static_cast<uint32_t>(ideal));
-        height = EvenSide(static_cast<uint32_t>(std::min(std::ceil(ideal / ratio), max_frame_size * 16.f)));
+        height = EvenSide(static_cast<uint32_t>(std::min(std::ceil(ideal / ratio), highest)));
     }
-    while (too_large() && height > 2) {
+    while (!area.Admits(width, height) && height > 2) {
         --height;
         width = EvenSide(static_cast<uint32_t>(std::ceil(static_cast<float>(height) * ratio)));
     }
     // A surface of a few lines keeps two, which must not make it wider than allowed.
-    const auto widest = static_cast<uint32_t>(16 * (max_frame_size / MacroblocksAlong(height)));
-    width = EvenSide(std::min({width, max_width, widest}));
+    const uint64_t widest = area.pixels / area.RoundUp(height) / area.block * area.block;
+    width = EvenSide(static_cast<uint32_t>(std::min<uint64_t>({width, max_width, widest})));
     height = EvenSide(height);
     const float macroblocks = static_cast<float>(height) * static_cast<float>(width) * 0.00390625f;
     return {width, height, static_cast<uint32_t>(std::ceil(macroblocks))};
@@ -62,21 +62,20 @@ uint32_t xGetMaxSourceHeightForDS(const ControlInputs& inputs) {
     return Stricter(inputs.m_nSourceOriginHeight, inputs.share.m_nSourceDownSampleMaxHeight);
 }
 
-const ShareSize& FindLandscapeSize(uint64_t max_frame_size, uint32_t max_width, uint32_t max_height) {
+const ShareSize& FindLandscapeSize(const AreaLimit& area, uint32_t max_width, uint32_t max_height) {
     const auto fits = [&](const ShareSize& size) {
-        return size.frame_size <= max_frame_size && size.width <= max_width && size.height <= max_height;
+        return area.Admits(size.width, size.height) && size.width <= max_width && size.height <= max_height;
     };
     const auto found = std::ranges::find_if(kLandscapeSizes, fits);
     return found != std::end(kLandscapeSizes) ? *found : *std::rbegin(kLandscapeSizes);
 }
 
-ShareSize GetEncodeWidthHeightForDS(uint32_t max_frame_size, uint32_t max_width, uint32_t max_height,
+ShareSize GetEncodeWidthHeightForDS(AreaLimit area, uint32_t max_width, uint32_t max_height,
                                     const ControlInputs& inputs) {
-    const uint32_t frame_size = std::max(max_frame_size, 1u);
-    const ShareSize size = inputs.share.m_bLegacyLandscape
-                               ? FindLandscapeSize(frame_size, max_width, max_height)
-                               : ShrinkSurface(frame_size, max_width, max_height, inputs);
-    TraceShareSize(size, max_frame_size, max_width, max_height, inputs);
+    area.pixels = std::max<uint64_t>(area.pixels, 256);
+    const ShareSize size = inputs.share.m_bLegacyLandscape ? FindLandscapeSize(area, max_width, max_height)
+                                                           : ShrinkSurface(area, max_width, max_height, inputs);
+    TraceShareSize(size, area, max_width, max_height, inputs);
     return size;
 }
 

@@ -4,6 +4,7 @@
 
 namespace torva {
 
+struct AreaLimit;
 struct ControlInputs;
 
 struct ShareSize {
@@ -13,10 +14,10 @@ struct ShareSize {
 };
 
 // The first of the classic landscape sizes within the limits; the smallest if none is.
-const ShareSize& FindLandscapeSize(uint64_t max_frame_size, uint32_t max_width, uint32_t max_height);
+const ShareSize& FindLandscapeSize(const AreaLimit& area, uint32_t max_width, uint32_t max_height);
 
 // The largest size of the shared surface's shape within the limits.
-ShareSize GetEncodeWidthHeightForDS(uint32_t max_frame_size, uint32_t max_width, uint32_t max_height,
+ShareSize GetEncodeWidthHeightForDS(AreaLimit area, uint32_t max_width, uint32_t max_height,
                                     const ControlInputs& inputs);
 
 // The heights between which a surface is scaled, if it must be.

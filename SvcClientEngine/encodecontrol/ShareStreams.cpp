@@ -78,7 +78,8 @@ void xGenerateShareParamH264ForDS(const ControlInputs& inputs, const KivVideoEnc
     const uint32_t max_frame_size = GetH264MaxFSLimitForDS(max_mbps, uplink, inputs, subscription);
     TraceH264ShareLimits(max_width, max_height, max_mbps, max_frame_size, uplink, inputs, subscription);
 
-    const ShareSize size = GetEncodeWidthHeightForDS(max_frame_size, max_width, max_height, inputs);
+    const ShareSize size =
+        GetEncodeWidthHeightForDS(LimitInMacroblocks(max_frame_size), max_width, max_height, inputs);
     DecideFrameRate(max_mbps / size.frame_size, uplink, size, inputs, subscription, decision);
     TraceH264ShareFrameRate(max_mbps, size, uplink, inputs, subscription, decision);
     DecideShareBitrate(size.width, size.height, inputs, subscription, decision);
@@ -99,7 +100,7 @@ void xGenerateShareParamAV1ForDS(const ControlInputs& inputs, const KivVideoEncC
     const uint32_t max_pixels = GetAV1MaxPicSizeLimitForDS(level, uplink, inputs, subscription);
     TraceAV1ShareLimits(max_width, max_height, max_pixels, level, uplink, inputs, subscription);
 
-    const ShareSize size = GetEncodeWidthHeightForDS(max_pixels / 256, max_width, max_height, inputs);
+    const ShareSize size = GetEncodeWidthHeightForDS({max_pixels}, max_width, max_height, inputs);
     DecideFrameRate(max_decode_rate / PixelsOf(size.frame_size), uplink, size, inputs, subscription, decision);
     TraceAV1ShareFrameRate(max_decode_rate, size, uplink, inputs, subscription, decision);
     DecideShareBitrate(size.width, size.height, inputs, subscription, decision);
@@ -124,8 +125,6 @@ void WriteShareStream(uint32_t width, uint32_t height, const ControlInputs& inpu
     param.mode_idx[0] = param.stream_index[0] = 0;
     param.codec_array[0] = KIV_CODEC_H264;
     param.encode_frame_rate[0] = decision.share.m_fEncodeFrameRate;
-    param.vids[0].nNumVids = static_cast<uint8_t>(subscription.uNumVids);
-    std::copy_n(subscription.aVids, subscription.uNumVids, param.vids[0].aVidArray);
     decision.SetSize(0, width, height);
     decision.SetBitrate(0, std::min(uplink, decision.share.m_nShareMaxBitrate));
     param.bandwidth_to_smoothsend[0] = Stricter(uplink, subscription.uMaxBitRate);

@@ -68,7 +68,8 @@ Picture ChoosePicture(const UplinkLimits& uplink, const ControlInputs& inputs,
     const uint64_t highest = xGetMaxSourceHeightForDS(inputs);
     const uint64_t of_highest = FrameSizeInMacroblocks(highest * surface.width / surface.height, highest);
     if (inputs.share.m_bLegacyLandscape) {
-        const ShareSize& size = FindLandscapeSize(std::min(max_frame_size, of_highest), kUnlimited, kUnlimited);
+        const AreaLimit area = LimitInMacroblocks(std::min(max_frame_size, of_highest));
+        const ShareSize& size = FindLandscapeSize(area, kUnlimited, kUnlimited);
         return {size.width, size.height, size.frame_size};
     }
     const bool fits = surface.frame_size <= max_frame_size && max_frame_size <= of_highest;
@@ -89,12 +90,18 @@ Picture CapSides(const Picture& picture, const ControlInputs& inputs,
                                                    : MakePicture(max_height * width / height, max_height);
 }
 
-void DecideFrameRate(const Picture& picture, const UplinkLimits& uplink, const ControlInputs& inputs,
-                     const KivVideoEncCapability& subscription, float& frame_rate) {
+// What source and receiver allow of a picture. A receiver that states nothing leaves the rate as it is.
+void DecidePossibleFrameRate(const Picture& picture, const ControlInputs& inputs,
+                             const KivVideoEncCapability& subscription, float& frame_rate) {
     const uint64_t max_mbps = std::min(subscription.uMaxMBPS, inputs.m_bEnable1080p ? 244800u : 122400u);
     const uint64_t cap = std::min<uint64_t>(subscription.uMaxFPS, max_mbps / picture.frame_size);
     if (cap != 0) frame_rate = std::min(inputs.m_fFrameRateMax, static_cast<float>(cap));
-    frame_rate = Stricter(frame_rate, static_cast<float>(uplink.frame_rate));
+}
+
+float LimitFrameRate(float frame_rate, uint32_t height, const UplinkLimits& uplink,
+                     const ControlInputs& inputs) {
+    const uint32_t by_rule = inputs.FrameRateRule(KIV_RULE_SHARE, height);
+    return Stricter(Stricter(frame_rate, static_cast<float>(uplink.frame_rate)), static_cast<float>(by_rule));
 }
 
 // The surface's shape within what AV1 takes.
@@ -118,17 +125,19 @@ std::pair<uint32_t, uint32_t> SizeToEncode(const ControlInputs& inputs, const Sh
     if (inputs.share.m_bLegacyLandscape || width > share.m_nSourceWidth || height > share.m_nSourceHeight) {
         return {share.m_nSourceWidth, share.m_nSourceHeight};
     }
-    return {width, height};
+    return {EvenSide(width), EvenSide(height)};
 }
 
-void GenerateEncodeParamAV1ForDS(const ControlInputs& inputs, const KivVideoEncCapability& subscription,
-                                 EncodeDecision& decision) {
+void GenerateEncodeParamAV1ForDS(const UplinkLimits& uplink, const ControlInputs& inputs,
+                                 const KivVideoEncCapability& subscription, EncodeDecision& decision) {
     KivEncodeParam& param = decision.m_CKivEncodeParam;
     CapForAV1(inputs, decision.share);
     const auto [width, height] = SizeToEncode(inputs, decision.share);
     decision.SetSize(0, width, height);
     if (subscription.uMaxFPS != 0) {
-        param.encode_frame_rate[0] = static_cast<float>(std::min(subscription.uMaxFPS, kMaxAV1FrameRate));
+        const auto possible = static_cast<float>(std::min(subscription.uMaxFPS, kMaxAV1FrameRate));
+        param.encode_frame_rate[0] =
+            LimitFrameRate(std::min(possible, inputs.m_fFrameRateMax), height, uplink, inputs);
     }
     TurnIntoAV1(std::min<uint32_t>(subscription.level, kAV1Level50), inputs, subscription, param);
     TraceLegacyAV1Share(decision);
@@ -145,15 +154,15 @@ void xGenerateEncodeParamForDSLegacy(const ControlInputs& inputs, const KivVideo
     share.SetSourceSize(picture.width, picture.height);
     const auto [width, height] = SizeToEncode(inputs, share);
 
-    DecideFrameRate(picture, uplink, inputs, subscription, share.m_fEncodeFrameRate);
-    if (const uint32_t by_rule = inputs.FrameRateRule(KIV_RULE_SHARE, height)) {
-        share.m_fEncodeFrameRate = std::min(share.m_fEncodeFrameRate, static_cast<float>(by_rule));
+    DecidePossibleFrameRate(picture, inputs, subscription, share.m_fPossibleFrameRate);
+    share.m_fEncodeFrameRate = LimitFrameRate(share.m_fPossibleFrameRate, height, uplink, inputs);
+    if (inputs.FrameRateRule(KIV_RULE_SHARE, height) != 0) {
         decision.m_nMaxOutputFps = static_cast<uint32_t>(share.m_fEncodeFrameRate);
     }
     DecideShareBitrate(width, height, inputs, subscription, decision);
     WriteShareStream(width, height, inputs, subscription, decision);
     if (inputs.m_bWillSendAV1 && subscription.maxPicSize != 0) {
-        GenerateEncodeParamAV1ForDS(inputs, subscription, decision);
+        GenerateEncodeParamAV1ForDS(uplink, inputs, subscription, decision);
     }
 }
 

@@ -9,12 +9,12 @@
 
 namespace torva {
 
-void TraceShareSize(const ShareSize& size, uint32_t max_frame_size, uint32_t max_width, uint32_t max_height,
+void TraceShareSize(const ShareSize& size, const AreaLimit& area, uint32_t max_width, uint32_t max_height,
                     const ControlInputs& inputs) {
     KivLog(2, kLogHead, "_GetEncodeWidthHeightForDS ", ",m_nEncodeWidth = ", size.width,
            ",m_nEncodeHeight = ", size.height, ",m_nSourceOriginWidth = ", inputs.m_nSourceOriginWidth,
            ",m_nSourceOriginHeight = ", inputs.m_nSourceOriginHeight,
-           ",m_bLegacyLandscape = ", inputs.share.m_bLegacyLandscape, ",uMaxFSlimit = ", max_frame_size,
+           ",m_bLegacyLandscape = ", inputs.share.m_bLegacyLandscape, ",uMaxFSlimit = ", area.pixels / 256,
            ",uMaxFS = ", size.frame_size, ", uMaxWidth = ", max_width, ", uMaxHeight = ", max_height);
 }
 

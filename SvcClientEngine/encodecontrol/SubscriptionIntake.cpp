@@ -13,12 +13,6 @@ namespace {
 constexpr uint32_t kMaxAV1Profile = 2;
 constexpr uint32_t kMaxAV1Level = 23;
 
-// Lowers a value to a limit; 0 sets none.
-template <class T>
-void LowerTo(T& value, T limit) {
-    if (limit != 0) value = std::min(value, limit);
-}
-
 KivResult Refuse(const char* what, const char* name, uint32_t value) {
     KivLog(1, kLogHead, "xValidateEncoderCapability()                        ", "cannot find the stated ", what,
            ", expected invalid setting, clear all settings!", ", ", name, " = ", value);
@@ -58,10 +52,10 @@ void CopyH264Limits(const KivVideoEncCapability& offered, const KivVideoEncCapab
     taken.uMaxNalUnitSize = offered.uMaxNalUnitSize;
     taken.uMaxNumRef = offered.uMaxNumRef;
     if (offered.uProfileLevelID == 0 || offered.uProfileLevelID != maximum.uProfileLevelID) return;
-    LowerTo(taken.uMaxBitRate, maximum.uMaxBitRate);
-    LowerTo(taken.uMaxMBPS, maximum.uMaxMBPS);
-    LowerTo(taken.uMaxFPS, maximum.uMaxFPS);
-    LowerTo(taken.uMaxFS, maximum.uMaxFS);
+    taken.uMaxBitRate = Stricter(taken.uMaxBitRate, maximum.uMaxBitRate);
+    taken.uMaxMBPS = Stricter(taken.uMaxMBPS, maximum.uMaxMBPS);
+    taken.uMaxFPS = Stricter(taken.uMaxFPS, maximum.uMaxFPS);
+    taken.uMaxFS = Stricter(taken.uMaxFS, maximum.uMaxFS);
     if (taken.uMaxDPB == 0) taken.uMaxDPB = maximum.uMaxDPB;
 }
 
@@ -85,10 +79,8 @@ void CopyAV1Limits(const KivVideoEncCapability& offered, const KivVideoEncCapabi
     taken.level = offered.level;
     taken.maxHSize = offered.maxHSize;
     taken.maxVSize = offered.maxVSize;
-    taken.maxPicSize = offered.maxPicSize;
-    taken.MaxDecodeRate = offered.MaxDecodeRate;
-    LowerTo(taken.maxPicSize, maximum.maxPicSize);
-    LowerTo(taken.MaxDecodeRate, maximum.MaxDecodeRate);
+    taken.maxPicSize = Stricter(offered.maxPicSize, maximum.maxPicSize);
+    taken.MaxDecodeRate = Stricter(offered.MaxDecodeRate, maximum.MaxDecodeRate);
 }
 
 KivVideoEncCapability Take(const KivVideoEncCapability& offered, const KivVideoEncCapability& maximum) {
@@ -109,6 +101,18 @@ void FillFromLevel(KivVideoEncCapability& taken) {
     if (taken.uMaxDPB == 0) taken.uMaxDPB = level->decoded_pictures * 3 / 8;
 }
 
+// What a shared screen goes by.
+void SaveForShare(std::span<const KivVideoEncCapability> streams, Subscriptions& subscriptions) {
+    subscriptions.SavedScrForDS = *std::ranges::max_element(streams, {}, &KivVideoEncCapability::uMaxFS);
+    if (!AllTakeAV1(streams)) subscriptions.SavedScrForDS.maxPicSize = 0;
+    KivStreamVids& vids = subscriptions.m_shareVids = {};
+    for (const KivVideoEncCapability& stream : streams) {
+        const auto room = std::min<uint32_t>(stream.uNumVids, kMaxStreamVids - vids.nNumVids);
+        std::copy_n(stream.aVids, room, vids.aVidArray + vids.nNumVids);
+        vids.nNumVids += static_cast<uint8_t>(room);
+    }
+}
+
 }  // namespace
 
 KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, Subscriptions& subscriptions) {
@@ -116,13 +120,11 @@ KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, 
 
     const bool validated = source_type == KIV_SOURCE_VIDEO || source_type == KIV_SOURCE_SHARE_HIGH_FPS;
     KivSubscribedStreams taken{};
-    KivVideoEncCapability largest{};
     for (KivVideoEncCapability& entry : std::span(offered.stStream, offered.uNumStreams)) {
         entry.bAccepted = !validated || xValidateEncoderCapability(entry) == ZEL_S_OK;
         if (!entry.bAccepted) continue;
         KivVideoEncCapability& stream = taken.stStream[taken.uNumStreams++];
         stream = Take(entry, subscriptions.m_sVideoMaxEncCapability);
-        if (taken.uNumStreams == 1 || stream.uMaxFS > largest.uMaxFS) largest = stream;
         FillFromLevel(stream);
         TraceTakenSubscription(source_type, stream);
     }
@@ -130,9 +132,10 @@ KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, 
            ", Number of Subscribed Streams = ", taken.uNumStreams);
     if (taken.uNumStreams == 0) return ZEL_E_FAIL;
 
+    if (taken != subscriptions.taken) subscriptions.m_nReportedDownlink = {};
     subscriptions.taken = taken;
     subscriptions.m_sSubscribedStreams = taken;
-    subscriptions.SavedScrForDS = largest;
+    SaveForShare({taken.stStream, taken.uNumStreams}, subscriptions);
     subscriptions.m_bSubscriptionReady = true;
     return ZEL_S_OK;
 }

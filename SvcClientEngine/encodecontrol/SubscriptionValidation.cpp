@@ -78,14 +78,11 @@ const Fit& FindFit(const Validation& validation, KivVideoEncCapability& stream) 
 int32_t Classify(const Validation& validation, KivVideoEncCapability& stream, uint32_t& max_subscribed_size) {
     const ControlInputs& inputs = validation.inputs;
     if (stream.uMaxFPS == 0) stream.uMaxFPS = kDefaultFps;
+    const bool takes_4k = inputs.toggles.capture_4k_30fps && inputs.m_eSourceType == KIV_SOURCE_VIDEO &&
+                          xFitSubscription(validation, stream, 3840, 2160, false);
     const Fit& fit = FindFit(validation, stream);
-    stream.uMaxWidth = fit.encode_width;
-    stream.uMaxHeight = fit.encode_height;
-    if (fit.resolution_class == kTopClass && inputs.toggles.capture_4k_30fps &&
-        inputs.m_eSourceType == KIV_SOURCE_VIDEO) {
-        stream.uMaxWidth = 3840;
-        stream.uMaxHeight = 2160;
-    }
+    stream.uMaxWidth = takes_4k ? 3840 : fit.encode_width;
+    stream.uMaxHeight = takes_4k ? 2160 : fit.encode_height;
     if (inputs.m_bEnable3DCapture) stream.uMaxWidth *= 2;
     const auto frame_size = static_cast<uint32_t>(FrameSizeInMacroblocks(fit.width, fit.height));
     max_subscribed_size = std::max(max_subscribed_size, frame_size);
@@ -144,30 +141,17 @@ ClassStreams MergeClasses(const Validation& validation, std::span<KivVideoEncCap
 
 }  // namespace
 
-void MergeLimits(KivVideoEncCapability& stream, const KivVideoEncCapability& other) {
-    stream.uMaxFS = Stricter(stream.uMaxFS, other.uMaxFS);
-    stream.uMaxMBPS = Stricter(stream.uMaxMBPS, other.uMaxMBPS);
-    stream.uMaxFPS = std::min(stream.uMaxFPS, other.uMaxFPS);
-    stream.uMaxWidth = std::min(stream.uMaxWidth, other.uMaxWidth);
-    stream.uMaxHeight = std::min(stream.uMaxHeight, other.uMaxHeight);
-    stream.maxPicSize = std::min(stream.maxPicSize, other.maxPicSize);
-    stream.MaxDecodeRate = std::min(stream.MaxDecodeRate, other.MaxDecodeRate);
-    stream.level = std::min(stream.level, other.level);
-}
-
 void ValidateSubscription(const ControlInputs& inputs, Subscriptions& subscriptions) {
     KivSubscribedStreams taken = subscriptions.taken;
     const std::span streams(taken.stStream, taken.uNumStreams);
-    const bool all_take_av1 = std::ranges::all_of(
-        streams, [](const KivVideoEncCapability& stream) { return stream.maxPicSize != 0; });
-    const Validation validation{inputs, all_take_av1 && inputs.toggles.av1_main_video &&
+    const Validation validation{inputs, AllTakeAV1(streams) && inputs.toggles.av1_main_video &&
                                             inputs.toggles.av1_video_simulcast &&
                                             inputs.m_eSourceType == KIV_SOURCE_VIDEO};
 
     subscriptions.m_mapVidToClass = {};
     subscriptions.m_nMaxSubscribedFS = 0;
     subscriptions.m_nNumberOfAV1Streams = 0;
-    subscriptions.m_nDownlinkBandwidth.fill(Subscriptions::kUnknownDownlink);
+    subscriptions.m_nDownlinkBandwidth = subscriptions.m_nReportedDownlink;
     KivSubscribedStreams& result = subscriptions.m_sSubscribedStreams;
     result = {};
 
@@ -178,7 +162,8 @@ void ValidateSubscription(const ControlInputs& inputs, Subscriptions& subscripti
         const auto index = static_cast<int32_t>(result.uNumStreams++);
         result.stStream[index] = *of_class[c];
         subscriptions.m_aSubscrClass[index] = {.requested = c, .actual = c, .stream = index};
-        subscriptions.m_nDownlinkBandwidth[c] = std::min(bitrates[c], of_class[c]->uMaxBitRate);
+        uint32_t& downlink = subscriptions.m_nDownlinkBandwidth[c];
+        if (downlink == 0) downlink = std::min(bitrates[c], of_class[c]->uMaxBitRate);
         if (c > 0 && of_class[c]->maxPicSize != 0) ++subscriptions.m_nNumberOfAV1Streams;
     }
     xNormalizeSubscribedFps({result.stStream, result.uNumStreams});

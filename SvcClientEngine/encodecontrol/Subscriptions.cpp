@@ -1,11 +1,39 @@
 #include "Subscriptions.h"
 
+#include <algorithm>
+#include <utility>
+
+#include "EncodeLimits.h"
+
 namespace torva {
 
 void VidClasses::AppendTo(KivStreamVids& vids, int32_t resolution_class) const {
     for (size_t vid = 0; vid < m_classes.size() && vids.nNumVids < kMaxStreamVids; ++vid) {
         if (m_classes[vid] == resolution_class) vids.aVidArray[vids.nNumVids++] = static_cast<uint8_t>(vid);
     }
+}
+
+bool Subscriptions::ReportDownlink(int32_t resolution_class, uint32_t bandwidth) {
+    m_nReportedDownlink[resolution_class] = bandwidth;
+    return std::exchange(m_nDownlinkBandwidth[resolution_class], bandwidth) != bandwidth;
+}
+
+bool AllTakeAV1(std::span<const KivVideoEncCapability> streams) {
+    return std::ranges::all_of(streams, [](const auto& stream) { return stream.maxPicSize != 0; });
+}
+
+void MergeLimits(KivVideoEncCapability& stream, const KivVideoEncCapability& other) {
+    stream.uProfileLevelID = Stricter(stream.uProfileLevelID, other.uProfileLevelID);
+    stream.uMaxFS = Stricter(stream.uMaxFS, other.uMaxFS);
+    stream.uMaxMBPS = Stricter(stream.uMaxMBPS, other.uMaxMBPS);
+    stream.uMaxFPS = Stricter(stream.uMaxFPS, other.uMaxFPS);
+    stream.uMaxWidth = Stricter(stream.uMaxWidth, other.uMaxWidth);
+    stream.uMaxHeight = Stricter(stream.uMaxHeight, other.uMaxHeight);
+    stream.uMaxBitRate = std::min(stream.uMaxBitRate, other.uMaxBitRate);
+    // Here 0 says that the receiver takes no AV1.
+    stream.level = std::min(stream.level, other.level);
+    stream.maxPicSize = std::min(stream.maxPicSize, other.maxPicSize);
+    stream.MaxDecodeRate = std::min(stream.MaxDecodeRate, other.MaxDecodeRate);
 }
 
 }  // namespace torva

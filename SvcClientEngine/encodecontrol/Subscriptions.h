@@ -38,19 +38,19 @@ struct SubscriptionClass {
 // What the receivers want. The set as taken stays as it is: each validation starts from it, so that a
 // subscription that was merged or cut under one setting is whole again under the next.
 struct Subscriptions {
-    static constexpr uint32_t kUnknownDownlink = 536870911;
-
-    Subscriptions() { m_nDownlinkBandwidth.fill(kUnknownDownlink); }
-
     bool m_bSubscriptionReady = false;
     KivSubscribedStreams taken{};
+    std::array<uint32_t, 6> m_nReportedDownlink{};  // for each class; 0: not measured since the set was taken
     KivVideoEncCapability m_sVideoMaxEncCapability{};
-    KivVideoEncCapability SavedScrForDS{};  // the largest one, which a shared screen goes by
+
+    // A shared screen is one stream for all. It goes by the largest subscription, and takes AV1 if all do.
+    KivVideoEncCapability SavedScrForDS{};
+    KivStreamVids m_shareVids{};
 
     // Results of the validation: one subscription for each class, from the smallest.
     KivSubscribedStreams m_sSubscribedStreams{};
     std::array<SubscriptionClass, kMaxSubscribedStreams> m_aSubscrClass{};
-    std::array<uint32_t, 6> m_nDownlinkBandwidth;  // for each class
+    std::array<uint32_t, 6> m_nDownlinkBandwidth{};  // for each class: as reported, else what it may take
     VidClasses m_mapVidToClass;
     uint32_t m_nNumberOfAV1Streams = 0;
     uint32_t m_nMaxSubscribedFS = 0;  // macroblocks
@@ -61,12 +61,18 @@ struct Subscriptions {
     std::span<const SubscriptionClass> Classes() const {
         return {m_aSubscrClass.data(), m_sSubscribedStreams.uNumStreams};
     }
+
+    // Answers whether this changes what the class gets.
+    bool ReportDownlink(int32_t resolution_class, uint32_t bandwidth);
 };
 
 // Takes a new set over, marking each offered entry with whether it counts. If none does, the old set stays.
 KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, Subscriptions& subscriptions);
 
-// Lowers the limits of a stream to those of another that it is to serve too.
+// Whether every one of these receivers decodes AV1.
+bool AllTakeAV1(std::span<const KivVideoEncCapability> streams);
+
+// Lowers the limits of a stream to those of a subscription that it is to serve too.
 void MergeLimits(KivVideoEncCapability& stream, const KivVideoEncCapability& other);
 
 // Sorts the set as taken into classes, merges those of a class and fills the tables that the generators read.

@@ -63,7 +63,8 @@ public:
     virtual KivResult GetEncoderStatistics(KivEncoderStatistics* statistics) = 0;
     virtual KivResult SetEncoderStatistics(const KivEncoderStatistics* statistics) = 0;
     virtual KivResult UpdateUpLinkStat(const KivUplinkStat* statistics, uint32_t unused) = 0;
-    // The receivers `vids` get `downlinkBandwidth` bit/s. Without VIDs the report is for stream 0.
+    // The receivers `vids` get `downlinkBandwidth` bit/s; 0: not measured. Without VIDs the report is for
+    // stream 0. It holds until another one, or until the subscriptions change.
     virtual KivResult UpdateLinksStat(uint32_t streamIndex, uint32_t vidCount, const uint8_t* vids,
                                       uint32_t downlinkBandwidth) = 0;
     virtual KivResult SetOption(int32_t enablePeriodicIdr, uint32_t idrInterval) = 0;

@@ -32,6 +32,7 @@ struct KivVideoEncCapability {
     uint16_t maxVSize;
     uint32_t maxPicSize;     // 0: takes no AV1
     uint64_t MaxDecodeRate;  // samples per second
+    bool operator==(const KivVideoEncCapability&) const = default;
 };
 static_assert(sizeof(KivVideoEncCapability) == 80);
 static_assert(offsetof(KivVideoEncCapability, uNumVids) == 36);
@@ -42,6 +43,7 @@ static_assert(offsetof(KivVideoEncCapability, maxPicSize) == 68);
 struct KivSubscribedStreams {
     uint32_t uNumStreams;
     KivVideoEncCapability stStream[kMaxSubscribedStreams];
+    bool operator==(const KivSubscribedStreams&) const = default;
 };
 static_assert(sizeof(KivSubscribedStreams) == 488);
 

@@ -49,6 +49,15 @@ TEST_F(AV1StreamsTest, ASingleReceiverGetsOneStream) {
     }
 }
 
+TEST_F(AV1StreamsTest, ASingleReceiverIsNotGivenMoreThanHeTakes) {
+    ASSERT_EQ(Subscribe({WithAV1(WithSize(Receiver(40, 20000000, {9}), 480, 270), 8, 2073600)}), ZEL_S_OK);
+    EXPECT_EQ(Record().codec_array[0], KIV_CODEC_AV1);
+    EXPECT_EQ(Record().encode_width[0], 480);
+    const uint8_t vids[] = {9};
+    controller->UpdateLinksStat(0, 1, vids, 150000);
+    EXPECT_EQ(Record().max_bitrate[0], 150000);
+}
+
 TEST_F(AV1StreamsTest, ReceiversAreNotGivenLessThanWithH264) {
     ASSERT_EQ(Subscribe({WithAV1(Receiver(40, 20000000), 5, 921600)}), ZEL_S_OK);
     EXPECT_EQ(Record().codec_array[0], KIV_CODEC_H264);
@@ -109,6 +118,22 @@ TEST_F(AV1StreamsTest, HighFrameRateScreensTurnTheirLargestStream) {
     slow.MaxDecodeRate = 62207999;  // 1920x1080 at just under 30 frames per second
     ASSERT_EQ(Subscribe({slow}), ZEL_S_OK);
     EXPECT_EQ(Record().encode_width[0], 1280);
+
+    ASSERT_EQ(Subscribe({WithAV1(small, 12, 8912896)}), ZEL_S_OK);
+    EXPECT_EQ(Record().codec_array[0], KIV_CODEC_AV1);
+    EXPECT_EQ(Record().encode_width[0], 640);
+
+    const KivEncodeRule slower{KIV_RULE_SHARE_HIGH_FPS, 700, 1080, 20, 7};
+    const KivEncodeRuleList slower_rules{1, &slower};
+    controller->SetEncodeRules(&slower_rules);
+    ASSERT_EQ(Subscribe({small, large}), ZEL_S_OK);
+    EXPECT_EQ(Record().codec_array[1], KIV_CODEC_AV1);
+    EXPECT_EQ(Record().encode_frame_rate[1], 20);
+
+    // In AV1 the second receiver takes less than the first one in H.264.
+    ASSERT_EQ(Subscribe({small, WithAV1(Receiver(40, 20000000, {2}), 8, 147456)}), ZEL_S_OK);
+    EXPECT_EQ(Record().codec_array[1], KIV_CODEC_H264);
+    EXPECT_EQ(Record().encode_width[1], 1920);
 
     // One stream for both: the first receiver would not see it in AV1.
     ASSERT_EQ(Subscribe({small, large}), ZEL_S_OK);

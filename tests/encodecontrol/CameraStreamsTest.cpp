@@ -1,3 +1,4 @@
+#include <bit>
 #include <cstring>
 
 #include "ControllerTest.h"
@@ -77,7 +78,7 @@ TEST_F(CameraStreamsTest, TwoReceiversShareAStreamThatTheUplinkCarriesOnce) {
     EXPECT_EQ(sink.limits.back(), (RecordingSink::Limit{8160, 8160, 0}));
 }
 
-// A class whose own receiver cannot take it is not held to that receiver's bitrate, nor to the uplink's rest.
+// A class whose own receiver cannot take it is not held to that receiver's bitrate.
 TEST_F(CameraStreamsTest, AStreamIsNotHeldToWhatAReceiverThatLeftItTakes) {
     SetUplink(2000000);
     ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000, {1}), 320, 180), Receiver(31, 190000, {2}),
@@ -87,7 +88,7 @@ TEST_F(CameraStreamsTest, AStreamIsNotHeldToWhatAReceiverThatLeftItTakes) {
     ASSERT_EQ(record.mode_num, 2);
     EXPECT_EQ(PictureOf(record, 0), (Picture{320, 180, 24, 190000}));
     EXPECT_EQ(record.vids[0].nNumVids, 2);
-    EXPECT_EQ(PictureOf(record, 1), (Picture{1280, 720, 30, 2499999}));
+    EXPECT_EQ(PictureOf(record, 1), (Picture{1280, 720, 30, 1810000}));
     EXPECT_EQ(record.vids[1].aVidArray[0], 3);
     EXPECT_LE(record.bandwidth_to_smoothsend[0] + record.bandwidth_to_smoothsend[1], 2000000);
 }
@@ -269,6 +270,42 @@ TEST_F(CameraStreamsTest, RecordsKeepToEveryLimitWhileTheUplinkSweeps) {
     }
 }
 
+// All sets of up to four receivers that differ in size or in what they take, under every uplink.
+TEST_F(CameraStreamsTest, TheStreamsTogetherKeepToTheUplink) {
+    std::vector<KivVideoEncCapability> kinds;
+    for (const auto& [width, height] :
+         {std::pair{160, 90}, {320, 180}, {640, 360}, {1280, 720}, {1920, 1080}}) {
+        for (const uint32_t max_bitrate : {110000, 400000, 3000000}) {
+            kinds.push_back(WithSize(Receiver(40, max_bitrate), width, height));
+        }
+    }
+    for (uint32_t set = 1; set < 1u << kinds.size(); ++set) {
+        if (std::popcount(set) > 4) continue;
+        KivSubscribedStreams streams{};
+        for (size_t i = 0; i < kinds.size(); ++i) {
+            if (set >> i & 1) streams.stStream[streams.uNumStreams++] = kinds[i];
+        }
+        ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
+        for (double uplink = 6000000; uplink > 100000; uplink /= 1.2) {
+            SetUplink(static_cast<uint32_t>(uplink));
+            int64_t sum = 0;
+            for (int32_t i = 0; i < sink.param.mode_num; ++i) sum += sink.param.max_target_bitrate[i];
+            ASSERT_LE(sum, uplink) << "set " << set;
+        }
+    }
+}
+
+// A receiver of a large picture who takes little of it is served before those whose stream costs more.
+TEST_F(CameraStreamsTest, WhoTakesLessThanTheClassBelowCostsNobodyHisPicture) {
+    SetUplink(700000);
+    ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000, {1}), 640, 360), Receiver(31, 150000, {2})}), ZEL_S_OK);
+    const KivEncodeParam record = Record();
+    ASSERT_EQ(record.mode_num, 2);
+    EXPECT_EQ(PictureOf(record, 0), (Picture{320, 180, 21, 150000}));
+    EXPECT_EQ(PictureOf(record, 1), (Picture{640, 360, 30, 550000}));
+    EXPECT_EQ(record.vids[1].aVidArray[0], 1);
+}
+
 TEST_F(CameraStreamsTest, HigherBitratesHoldFromTheNextSubscription) {
     controller->SetHigherBRforVideo(true);
     ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000), 320, 180), WithSize(Receiver(31, 3000000), 640, 360)}),
@@ -297,6 +334,11 @@ TEST_F(CameraStreamsTest, TheEncodersModelKeepsTheSizeWhenTheUplinkFalls) {
     EXPECT_EQ(Record().encode_width[0], 768);
     SetUplink(480000);
     EXPECT_EQ(Record().encode_width[0], 640);
+    SetUplink(700000);
+    SetUplink(550000);
+    controller->SetDynamicPerformance(5);  // what it is already
+    EXPECT_EQ(Record().encode_width[0], 768);
+    SetUplink(480000);
     SetUplink(550000);  // rising: the ladder decides
     EXPECT_EQ(Record().encode_width[0], 640);
 }
@@ -314,6 +356,8 @@ TEST_F(CameraStreamsTest, A4KCameraGivesA4KStream) {
     ASSERT_EQ(controller->GetCaptureCapability(2, formats, &chosen), ZEL_S_OK);
     EXPECT_EQ(chosen.width, 3840);
     EXPECT_EQ(PictureOf(Record(), 0), (Picture{3840, 2160, 30, 11999999}));
+    ASSERT_EQ(Subscribe({Receiver(40, 20000000)}), ZEL_S_OK);
+    EXPECT_EQ(Record().encode_width[0], 1920);
 }
 
 TEST_F(CameraStreamsTest, HighFrameRateScreensStayReadable) {

@@ -94,6 +94,11 @@ TEST_F(CaptureTest, TheCameraFollowsTheLargestStream) {
     EXPECT_EQ(sink.formats.back().height, 360);
     SetUplink(400000);
     EXPECT_EQ(sink.formats.size(), 2);
+
+    Offer({{1, 640, 360, 5, 30}});  // for streams of every size
+    SetUplink(5000000);
+    SetUplink(150000);
+    EXPECT_EQ(sink.formats.size(), 2);
 }
 
 }  // namespace

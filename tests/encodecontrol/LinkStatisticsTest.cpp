@@ -69,6 +69,22 @@ TEST_F(LinkStatisticsTest, APoorDownlinkLowersItsClassOnly) {
     EXPECT_EQ(record.vids[0].nNumVids + record.vids[1].nNumVids, 3);
 }
 
+TEST_F(LinkStatisticsTest, AReportHoldsUntilSomebodyElseSubscribes) {
+    const uint8_t vids[] = {1};
+    const auto subscribe = [&](uint8_t second) {
+        return Subscribe({Receiver(31, 3000000, {1}), WithSize(Receiver(31, 3000000, {second}), 640, 360)});
+    };
+    ASSERT_EQ(subscribe(2), ZEL_S_OK);
+    controller->UpdateLinksStat(1, 1, vids, 1000000);
+    controller->UpdateLinksStat(1, 1, vids, 0);  // not measured
+    controller->SetDynamicPerformance(5);
+    EXPECT_EQ(Record().max_bitrate[1], 1000000);
+    ASSERT_EQ(subscribe(2), ZEL_S_OK);
+    EXPECT_EQ(Record().max_bitrate[1], 1000000);
+    ASSERT_EQ(subscribe(3), ZEL_S_OK);
+    EXPECT_EQ(Record().max_bitrate[1], 2499999);
+}
+
 TEST_F(LinkStatisticsTest, TellsWhatTheSubscriptionsJustify) {
     EXPECT_EQ(MinMax(), (Bitrates{40000, 40000, 40000}));
     ASSERT_EQ(Subscribe({WithSize(Receiver(31, 500000), 320, 180), WithSize(Receiver(31, 900000), 640, 360),
@@ -100,6 +116,12 @@ TEST_F(LinkStatisticsTest, AFullSendingBufferScalesItsStream) {
     EXPECT_EQ(sink.param.max_target_bitrate[0], 703125);
     EXPECT_EQ(sink.param.bandwidth_to_smoothsend[0], 1218750);
     EXPECT_EQ(sink.param.max_bitrate[0], 1000000);
+
+    SetUplink(2000000);  // it is still full
+    EXPECT_EQ(sink.param.max_target_bitrate[0], 703125);
+    controller->SetBitrateScaleFactor(0, 0);
+    SetUplink(1000000);
+    EXPECT_EQ(sink.param.max_target_bitrate[0], 1000000);
 }
 
 }  // namespace

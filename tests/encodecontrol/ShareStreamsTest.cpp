@@ -135,6 +135,49 @@ TEST_F(ShareStreamsTest, AV1KeepsToTheReceiversLevel) {
     EXPECT_FALSE(rgb);
 }
 
+// What the level says counts for receivers who state nothing else.
+TEST_F(ShareStreamsTest, TheLargestReceiverDecidesAndAllGetTheStream) {
+    SetSource(KIV_SOURCE_SHARE, 1920, 1080);
+    for (const bool new_control : {false, true}) {
+        if (new_control) UseNewControl();
+        ASSERT_EQ(Subscribe({Receiver(31, 3000000, {1})}), ZEL_S_OK);
+        EXPECT_EQ(Record().encode_width[0], 1280);
+        ASSERT_EQ(Subscribe({Receiver(31, 3000000, {1}), Receiver(40, 3000000, {2, 3})}), ZEL_S_OK);
+        const KivEncodeParam record = Record();
+        EXPECT_EQ(record.encode_width[0], 1920);
+        ASSERT_EQ(record.vids[0].nNumVids, 3);
+        EXPECT_EQ(record.vids[0].aVidArray[2], 3);
+    }
+}
+
+TEST_F(ShareStreamsTest, AV1NeedsEveryReceiver) {
+    controller->UpdateAV1Stat(true);
+    const KivVideoEncCapability large = WithAV1(Receiver(40, 3000000, {1}), 8, 2073600);
+    for (const bool new_control : {false, true}) {
+        if (new_control) UseNewControl();
+        ASSERT_EQ(Subscribe({large, WithAV1(Receiver(31, 3000000, {2}), 8, 921600)}), ZEL_S_OK);
+        EXPECT_EQ(Record().codec_array[0], KIV_CODEC_AV1);
+        ASSERT_EQ(Subscribe({large, Receiver(31, 3000000, {2})}), ZEL_S_OK);
+        EXPECT_EQ(Record().codec_array[0], KIV_CODEC_H264);
+    }
+}
+
+// AV1 receivers count pixels. A screen that they take as it is must not be scaled, or its text gets unsharp.
+TEST_F(ShareStreamsTest, AV1KeepsTheSizeOfAScreenThatFits) {
+    UseNewControl();
+    controller->UpdateAV1Stat(true);
+    for (const auto& [width, height] : {std::pair{1920, 1080}, {1366, 768}, {1440, 900}, {640, 360}}) {
+        ASSERT_EQ(Subscribe({WithAV1(Receiver(40, 20000000, {5}), 8, width * height)}), ZEL_S_OK);
+        SetSource(KIV_SOURCE_SHARE, width, height);
+        ExpectSize(width, height);
+    }
+    ASSERT_EQ(Subscribe({WithAV1(Receiver(40, 20000000, {5}), 8, 1920 * 1080)}), ZEL_S_OK);
+    SetSource(KIV_SOURCE_SHARE, 3840, 2160);
+    ExpectSize(1920, 1080);
+    controller->SetLegacyLandscape(true);
+    ExpectSize(1920, 1080);
+}
+
 TEST_F(ShareStreamsTest, TheOlderControlKnowsTheCapturer) {
     SubscribeTo(0);
     SetSource(KIV_SOURCE_SHARE, 2560, 1600);
@@ -153,9 +196,43 @@ TEST_F(ShareStreamsTest, TheOlderControlKnowsTheCapturer) {
     EXPECT_EQ(info.nWidth, 640);
 
     controller->SetConfigMaxResolution(0);
+    controller->SetCaptureSourceResolution(641 << 16 | 401);
+    ExpectSize(640, 400);
     controller->SetLegacyLandscape(true);
     SubscribeTo(3000);
     ExpectSize(1024, 576);
+}
+
+// With AV1 it sends ten pictures a second at most, if the receiver states a rate.
+TEST_F(ShareStreamsTest, TheOlderControlSlowsDownOnlyWhileItMust) {
+    const KivEncodeRule rule{KIV_RULE_SHARE, 0, 4000, 7, 8};
+    const KivEncodeRuleList slow{1, &rule};
+    const KivEncodeRule elsewhere{KIV_RULE_SHARE, 4000, 4000, 7, 8};
+    const KivEncodeRuleList normal{1, &elsewhere};
+    SetSource(KIV_SOURCE_SHARE, 1280, 720);
+    controller->SetChangeSharingResolutionForUplink(true);
+    for (const bool av1 : {false, true}) {
+        controller->UpdateAV1Stat(av1);
+        for (const uint32_t max_fps : {0, 30}) {
+            KivVideoEncCapability receiver = WithAV1(Receiver(31, 3000000), 8, 921600);
+            receiver.uMaxFPS = max_fps;
+            ASSERT_EQ(Subscribe({receiver}), ZEL_S_OK);
+            const float usual = av1 && max_fps != 0 ? 10 : 30;
+            EXPECT_EQ(Record().encode_frame_rate[0], usual);
+            SetUplink(500000);
+            EXPECT_EQ(Record().encode_frame_rate[0], 5);
+            controller->SetEncodeRules(&slow);
+            SetUplink(3000000);
+            EXPECT_EQ(Record().encode_frame_rate[0], 7);
+            controller->SetEncodeRules(&normal);
+            SetUplink(5000000);
+            EXPECT_EQ(Record().encode_frame_rate[0], usual);
+            if (max_fps == 0) continue;
+            SetSource(KIV_SOURCE_SHARE, 1280, 720, 4);
+            EXPECT_EQ(Record().encode_frame_rate[0], 4);
+            SetSource(KIV_SOURCE_SHARE, 1280, 720);
+        }
+    }
 }
 
 TEST_F(ShareStreamsTest, TheOlderControlCapsAV1Sides) {
@@ -198,7 +275,8 @@ TEST_F(ShareStreamsTest, EverySurfaceGivesAPictureWithinTheLimits) {
                     ASSERT_TRUE(w <= std::max(2u, width) && h <= std::max(2u, height)) << where();
                     ASSERT_LE(record.max_bitrate[0], 9000000) << where();
                     ASSERT_TRUE(generator == 2 || (w <= 4096 && h <= 2304)) << where();
-                    ASSERT_TRUE(generator == 0 || (w + 15) / 16 * ((h + 15) / 16) <= max_frame_size) << where();
+                    ASSERT_TRUE(generator != 1 || (w + 15) / 16 * ((h + 15) / 16) <= max_frame_size) << where();
+                    ASSERT_TRUE(generator != 2 || w * h <= max_frame_size * 256) << where();
                     ASSERT_TRUE(w <= 320 || h <= 180 || std::abs(1.0 * w * height / width - h) <= 16)
                         << where();
                 }

@@ -123,13 +123,15 @@ TEST_F(SubscriptionTest, WhoeverTakesOnlyTheSmallestPictureGetsTheNextWhenItIsDi
 
 TEST_F(SubscriptionTest, SubscriptionsOfAClassAreMergedOnlyWhileTheyAreAlike) {
     KivTesting::KeepLog(1);
-    ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000, {1}), 768, 432), Receiver(31, 2000000, {2})}),
+    ASSERT_EQ(Subscribe({WithSize(Receiver(40, 3000000, {1}), 768, 432), Receiver(31, 2000000, {2})}),
               ZEL_S_OK);
     EXPECT_EQ(KivTesting::TakeLog(),
               "1 KIV [Encode Control] CKivEncodeControllerSimul::ValidateSubscription()"
               "                                Subscription is duplicated, and merge them!\n");
     ASSERT_EQ(Subscribed().uNumStreams, 1);
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 768);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 2000000);
+    EXPECT_EQ(Subscribed().stStream[0].uProfileLevelID, kHighProfile | 31);
     EXPECT_EQ(Record().vids[0].nNumVids, 2);
 
     KivTesting::SetFeatureToggle(291, true);  // gives 540p a class of its own
@@ -168,6 +170,8 @@ TEST_F(SubscriptionTest, MaximumCapabilityBoundsReceiversOfTheSameLevel) {
     receiver.uMaxMBPS = 50000;
     ASSERT_EQ(Subscribe({receiver}), ZEL_S_OK);
     EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 1000000);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxMBPS, 40000);
+    ASSERT_EQ(Subscribe({Receiver(31, 5000000)}), ZEL_S_OK);  // states nothing
     EXPECT_EQ(Subscribed().stStream[0].uMaxMBPS, 40000);
     ASSERT_EQ(Subscribe({Receiver(32, 5000000)}), ZEL_S_OK);
     EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 5000000);
