@@ -19,6 +19,16 @@ public:
         return left;
     }
 
+    // A reference only while one is left, for those who find the object without keeping it. They make sure that
+    // it isn't destroyed meanwhile.
+    bool AddRefIfAlive() {
+        uint32_t references = m_references.load();
+        while (references != 0) {
+            if (m_references.compare_exchange_weak(references, references + 1)) return true;
+        }
+        return false;
+    }
+
     KivResult QueryInterface(const KivIid& iid, void** out) override {
         if (!out) return ZEL_E_POINTER;
         *out = nullptr;

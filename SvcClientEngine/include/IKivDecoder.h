@@ -56,7 +56,8 @@ protected:
     ~IKivVideoDecoderSink() = default;
 };
 
-constexpr uint32_t kKivParseOnly = 27;  // as a decoder's video type: hand out units, decode nothing
+// As a decoder's video type: hand out units, decode nothing.
+constexpr uint32_t kKivParseOnly = kKivRelayedUnit;
 
 // Every decoder, software or hardware. What a decoder does not support answers ZEL_E_NOTIMPL.
 class IKivDecoder : public IPnUnknown {

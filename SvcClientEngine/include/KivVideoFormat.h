@@ -46,6 +46,8 @@ struct KivVideoFormat {
 };
 static_assert(sizeof(KivVideoFormat) == 28);
 
+constexpr uint32_t kKivRelayedUnit = 27;  // as video_type: the record goes with an encoded unit
+
 // The same with the memory layout.
 struct KivVideoFormatEx {
     KivVideoFormat format{};

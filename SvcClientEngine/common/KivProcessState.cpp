@@ -1,0 +1,10 @@
+#include "KivProcessState.h"
+
+namespace torva {
+
+KivProcessState& KivGetProcessState() {
+    static KivProcessState& state = *new KivProcessState;
+    return state;
+}
+
+}  // namespace torva

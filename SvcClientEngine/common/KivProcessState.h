@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+namespace torva {
+
+// A text that one thread replaces while others copy it.
+class KivSharedText {
+public:
+    void Set(std::string text) {
+        std::lock_guard lock(m_mutex);
+        m_text.swap(text);
+    }
+    std::string Get() const {
+        std::lock_guard lock(m_mutex);
+        return m_text;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::string m_text;
+};
+
+// What start-up finds out about the machine and hosts set for the whole process.
+struct KivProcessState {
+    // The camera framework for new enumerators and devices: 1 DirectShow, 2 Media Foundation, 0 the first that
+    // works, 3 the one that suits the cameras. A camera that doesn't start may change it.
+    std::atomic<uint32_t> init_cap_framework{0};
+    std::atomic<uint32_t> selected_cap_framework{0};  // that of the newest capture engine
+    std::atomic<uint32_t> dshow_enum_ms{0};           // the first time that listing cameras took; 0: none yet
+    std::atomic<uint32_t> mf_enum_ms{0};
+
+    std::atomic<bool> intel_runtime_exists{false};  // hardware codecs
+    std::atomic<bool> amd_runtime_exists{false};
+    KivSharedText intel_version;
+    KivSharedText amd_version;
+
+    // Folders of the host's, without a separator at the end; empty: the default.
+    KivSharedText vrk_folder;                               // the neural-network runtime
+    KivSharedText fenwa_folder;                             // the effects SDK's models
+    std::atomic<void (*)()> fenwa_error_callback{nullptr};  // for the effects SDK, which knows its real type
+};
+
+// Lives as long as the process: threads may still read it when static objects end.
+KivProcessState& KivGetProcessState();
+
+}  // namespace torva
