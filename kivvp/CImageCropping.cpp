@@ -73,7 +73,9 @@ int32_t CImageCropping::Process(uint8_t, const VpPicture* source, VpPicture* des
     }
     const auto width = static_cast<int32_t>(size.width);
     const auto height = static_cast<int32_t>(size.height);
-    if (width <= 0 || height <= 0 || source->width < width || source->height < height) {
+    const int32_t planes = IsPaired420(format) ? 2 : IsPlanar420(format) || format == kVpSemiPlanar ? 3 : 1;
+    if (width <= 0 || height <= 0 || source->width < width || source->height < height ||
+        !HavePlanes(*source, *source, planes)) {
         return kVpInvalidArgument;
     }
     if (width == source->width && height == source->height) {

@@ -83,15 +83,35 @@ TEST_F(H264Input, TakesPlanarRGBAndRefusesWhatHasNoPlanes) {
 }
 
 TEST_F(H264Input, TellsHowMuchOfThePictureIsOfInterest) {
-    const auto encoder = MakeEncoder(MakeRecord({{640, 360, 900000}}), m_owner);
+    const uint8_t on = 1;
+    const KivRect rects[] = {{100, 50, 640, 360}, {0, 0, 128, 72}};
+    const Picture picture = MakePicture(1280, 720, 0);
+    for (const auto& sample : {MakeSample(*m_allocator, picture, TimeOf(0)), MakeNV12(picture, 0)}) {
+        const auto encoder = MakeEncoder(MakeRecord({{640, 360, 900000}}), m_owner);
+        encoder->SetOption(ENCODER_CONFIG_DOWNSAMPLING, &on);
+        sample->SetRectListA(rects, 2, 7);
+        sample->SetUserFlag(1);
+        encoder->EncodeFrame(sample.Get());
+        EXPECT_EQ(std::exchange(m_owner.streams[0].back().last.roi_area_percent, 0u), 26u);
+    }
+}
+
+TEST_F(H264Input, CodesPicturesThatCannotBeScaledAsTheyAre) {
+    const auto encoder = MakeEncoder(MakeRecord({{640, 180, 900000}}), m_owner);
     const uint8_t on = 1;
     encoder->SetOption(ENCODER_CONFIG_DOWNSAMPLING, &on);
-    const auto sample = MakeSample(*m_allocator, MakePicture(1280, 720, 0), TimeOf(0));
-    const KivRect rects[] = {{100, 50, 640, 360}, {0, 0, 128, 72}};
-    sample->SetRectListA(rects, 2, 7);
-    sample->SetUserFlag(1);
-    encoder->EncodeFrame(sample.Get());
-    EXPECT_EQ(m_owner.streams[0].back().last.roi_area_percent, 26u);
+    KivTesting::KeepLog(1);
+    KivTesting::FailNext("IVideoProcess::Process", static_cast<uint32_t>(-3));
+    EXPECT_EQ(Encode(*encoder, MakePicture(1280, 360, 0), 0), ZEL_S_OK);
+    EXPECT_EQ(Encode(*encoder, MakePicture(640, 360, 1), 1), ZEL_S_OK);
+    EXPECT_EQ(m_owner.streams[0].size(), 2u);
+    const std::string log = KivTesting::TakeLog();
+    for (const char* line : {"(IKivVideoSample), I420 downsample failure!, ret=-3",
+                             "(IKivVideoSample),source frame size: 640x360 is not larger than target frame "
+                             "size: 640x180 [this="}) {
+        EXPECT_NE(log.find(std::string("CKivH264SvcEncoder::DownsampleFrame") + line), std::string::npos)
+            << log;
+    }
 }
 
 // A sink with something to say before each picture.

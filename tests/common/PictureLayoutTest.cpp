@@ -77,7 +77,8 @@ TEST(PictureLayout, WiderRowsCount) {
         {5, 3, 2, 4, {}, 16, 8},
         {12, 4, 4, 64, {}, 256, 64},
         {20, 4, 4, 0, {8, 8, 8}, 96, 24},
-        {20, 4, 4, 0, {4, 4, 100}, 32 + 304, 12},  // three planes of the first one's size would be too small
+        {20, 4, 4, 0, {8, 4, 4}, 96, 24},  // the planes lie a first plane's size apart
+        {20, 4, 4, 0, {4, 4, 100}, 432, 108},
         {21, 4, 4, 0, {4}, 0, 0},
         {19, 4, 4, 4, {4}, 0, 0},
     };

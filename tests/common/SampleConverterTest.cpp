@@ -77,6 +77,47 @@ TYPED_TEST(SampleConverter, RefusesWhatDoesNotFit) {
     EXPECT_TRUE(this->m_samples.IsUntouched(sample));
 }
 
+TYPED_TEST(SampleConverter, LeavesTheSampleAloneWithoutAPicture) {
+    const auto good = this->m_samples.Get(zel::ZelI420, 24, 16);
+    for (const uint32_t type : {1, 3, 5, 7, 12, 20}) {
+        SCOPED_TRACE(type);
+        const auto sample = this->m_samples.Get(type, 24, 16);
+        for (const auto& [width, height] : {std::pair{1u, 16u}, {24u, 1u}}) {
+            for (const uint32_t from : {1, 3, 5, 20}) {
+                if (from == 20 && type > 6) continue;  // RGB to RGB needs no pairs of pixels
+                const auto thin = this->m_samples.Get(from, width, height);
+                EXPECT_NE(this->m_converter.Convert(thin.Get(), sample.Get(), 0), ZEL_S_OK) << from;
+            }
+        }
+        EXPECT_TRUE(this->m_samples.IsUntouched(sample));
+
+        VideoRawDataPack pack = OwnedPicture(zel::ZelBGRA32, 24, 16).Pack();
+        uint8_t planar = 0;
+        sample->IsPlanar(&planar);
+        planar ? sample->SetPlanePointerRaw(nullptr, 1) : sample->SetDataPointerRaw(nullptr);
+        EXPECT_EQ(this->m_converter.Convert(sample.Get(), good.Get(), 0), ZEL_E_INVALIDARG);
+        EXPECT_EQ(this->m_converter.Convert(good.Get(), sample.Get(), 0), ZEL_E_INVALIDARG);
+        EXPECT_EQ(this->m_converter.ConvertPack(sample.Get(), &pack, 0), ZEL_E_INVALIDARG);
+        const auto untyped = this->m_samples.Get(24 * 16 * 4);
+        untyped->SetDataPointerRaw(nullptr);
+        EXPECT_EQ(this->m_converter.ConvertPack(untyped.Get(), &pack, 0), ZEL_E_INVALIDARG);
+    }
+    EXPECT_TRUE(this->m_samples.IsUntouched(good));
+}
+
+// Many producers tell the first stride alone.
+TYPED_TEST(SampleConverter, FindsLaterStrides) {
+    for (const uint32_t type : {1, 2, 3, 4, 20, 28}) {
+        OwnedPicture picture(type, 24, 16);
+        FillWithTestColors(picture);
+        VideoRawDataPack pack = picture.Pack();
+        pack.strides[1] = pack.strides[2] = 0;
+        const auto sample = this->m_samples.Get(zel::ZelI420, 24, 16);
+        ASSERT_EQ(this->m_converter.ConvertPack(sample.Get(), &pack, 0), ZEL_S_OK);
+        EXPECT_TRUE(Shows(PictureAccess(sample.Get()), TestColor)) << type;
+    }
+}
+
 TYPED_TEST(SampleConverter, SucceedsOnlyWithAPicture) {
     for (const uint32_t from : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 20, 21}) {
         const auto source = this->m_samples.Get(from, 21, 13);

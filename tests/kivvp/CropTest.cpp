@@ -73,6 +73,20 @@ TEST(Crop, PointsIntoTheSource) {
         }
     }
     EXPECT_EQ(cropper->SetParam(0, nullptr), -2);
+
+    // Without all its planes, a picture can't be cropped, not even to itself.
+    for (const uint32_t side : {8, 16}) {
+        CropParam param{0, 0, 0, 0, side, side};
+        cropper->SetParam(0, &param);
+        for (const uint32_t format : {kVpI420, kVpNV12, kVpBGRA32}) {
+            VpPicture source{{}, 8, {64, 64, 64}, 0, 0, 16, 16, format};
+            VpPicture cropped = source;
+            EXPECT_EQ(cropper->Process(0, &source, &cropped), -2);
+            if (format == kVpBGRA32) continue;
+            source.plane[0] = pixels.data();
+            EXPECT_EQ(cropper->Process(0, &source, &cropped), -2);
+        }
+    }
 }
 
 }  // namespace

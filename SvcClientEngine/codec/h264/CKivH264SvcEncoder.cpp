@@ -47,8 +47,6 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
 
     KivPtr<IKivVideoSampleAllocator> allocator;
     if (CreateVideoSampleAllocator(64, allocator.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
-    auto converter = std::make_unique<CKivVideoColorspaceConverter>();
-    if (converter->Init(nullptr) == 0) return ZEL_E_OUTOFMEMORY;
     if (InitEncodeModule() != 0) {
         KivLog(0, " CKivH264SvcEncoder::Init(),  Init encode module failed, g_pEncModule=NULL,", m_Speaker);
         return ZEL_E_OUTOFMEMORY;
@@ -58,8 +56,7 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
         return ZEL_E_FAIL;
     }
 
-    m_pSampleAllocator = std::move(allocator);
-    m_pConverter = std::move(converter);
+    m_pPictureFitter = std::make_unique<CKivPictureFitter>(std::move(allocator));
     m_pPriorityGenerator = KivPtr(new CKivPriorityGeneratorDS);
     m_Translator.Reset(*param);
     m_Input = {0, 0, 30};
@@ -112,9 +109,7 @@ KivResult CKivH264SvcEncoder::Uninit() {
     m_Options.m_dwAppType = 0;
     m_Options.m_SourceInfo = {};
     m_bSharing = false;
-    m_pConverter.reset();
-    m_pConversionSample.Reset();
-    m_pSampleAllocator.Reset();
+    m_pPictureFitter.reset();
     m_PendingROI.waiting = false;
     ResetSinks();
     m_bInitialized = false;

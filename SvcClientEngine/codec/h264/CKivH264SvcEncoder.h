@@ -10,8 +10,8 @@
 #include "CKivDataDumpManager.h"
 #include "CKivH264Feedback.h"
 #include "CKivH264ParamTranslator.h"
+#include "CKivPictureFitter.h"
 #include "CKivPriorityGenerator.h"
-#include "CKivVideoColorspaceConverter.h"
 #include "CKivVideoEncoder.h"
 #include "IKivVideoSample.h"
 #include "IKivVideoSampleAllocator.h"
@@ -69,9 +69,7 @@ private:
 
     // Input.
     void DumpInput(IKivVideoSample* sample, const KivVideoFormat& format);
-    KivResult ConvertToI420(const KivVideoFormat& format, const KivPictureView& source);
     KivPtr<IKivVideoSample> DownsampleFrame(const KivPtr<IKivVideoSample>& picture);
-    bool ScaleInto(IKivVideoSample* source, IKivVideoSample* target);
     void TrackInputSize(const KivVideoFormat& format);
     bool TrackFrameRate(uint32_t time_stamp);
     void ApplyPendingROI();
@@ -116,9 +114,7 @@ private:
     KivH264Input m_Input;
     CFrameRateMonitor m_FrameRateMonitor;
     CFrameRateFilter m_FrameRateFilter;
-    KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
-    KivPtr<IKivVideoSample> m_pConversionSample;  // what ConvertToI420 fills
-    std::unique_ptr<CKivVideoColorspaceConverter> m_pConverter;
+    std::unique_ptr<CKivPictureFitter> m_pPictureFitter;
     KivVideoProcessPtr m_pVideoProcess;  // scales; null: pictures are coded at their own size
     std::unique_ptr<CKivDataDumpFile> m_pDataDumpFileRawCapture;
     uint32_t m_uDumpedFrames = 0;

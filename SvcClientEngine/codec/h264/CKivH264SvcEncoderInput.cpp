@@ -12,6 +12,11 @@ namespace {
 constexpr uint32_t kDumpLimit = 100;  // pictures
 constexpr uint32_t kStatisticsPeriodMs = 10000;
 
+void LogFailedConversion(KivResult result, const CKivH264SvcEncoder* encoder) {
+    if (result == ZEL_E_OUTOFMEMORY) return;  // nothing was converted
+    KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, DoConvert failed, lret=", result, KivThis{encoder});
+}
+
 }  // namespace
 
 KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
@@ -31,11 +36,12 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
 
     KivPtr<IKivVideoSample> picture(sample);
     if (format.video_type != zel::ZelI420) {
-        if (const KivResult result = ConvertToI420(format, KivViewSample(sample)); result != ZEL_S_OK) {
+        const KivResult result = m_pPictureFitter->Convert(sample, zel::ZelI420, picture.Out());
+        if (result != ZEL_S_OK) {
+            LogFailedConversion(result, this);
             KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed", KivThis{this});
             return result;
         }
-        picture = m_pConversionSample;
     }
     picture = DownsampleFrame(picture);
     picture->GetVideoFormat(&format);
@@ -99,90 +105,35 @@ void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat
     }
 }
 
-KivResult CKivH264SvcEncoder::ConvertToI420(const KivVideoFormat& format, const KivPictureView& source) {
-    KivVideoFormat target = format;
-    target.video_type = zel::ZelI420;
-    if (m_pConversionSample) {
-        KivVideoFormat old{};
-        m_pConversionSample->GetVideoFormat(&old);
-        if (old.width != target.width || old.height != target.height) m_pConversionSample.Reset();
-    }
-    if (!m_pConversionSample &&
-        m_pSampleAllocator->GetSample(&target, m_pConversionSample.Out(), false) != ZEL_S_OK) {
-        return ZEL_E_OUTOFMEMORY;
-    }
-    m_pConversionSample->SetVideoFormat(&target);
-    const KivResult result = m_pConverter->DoConvert(source, KivViewSample(m_pConversionSample.Get()));
-    if (result != ZEL_S_OK) {
-        KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame, DoConvert failed, lret=", result, KivThis{this});
-    }
-    return result;
-}
-
 // The picture at the size of the top stream, or the picture itself where that is not smaller both ways.
 KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVideoSample>& picture) {
     if (!m_pVideoProcess || !m_Options.downsampling) return picture;
     const KivEncodeParam& record = m_Translator.Record();
+    const int32_t top = record.mode_num - 1;
     KivVideoFormat format{};
     picture->GetVideoFormat(&format);
-    uint32_t width = record.encode_width[record.mode_num - 1];
-    uint32_t height = record.encode_height[record.mode_num - 1];
-    const bool portrait = format.width < format.height && width < height;
-    const bool landscape = format.width > format.height && width > height;
-    if (!portrait && !landscape) std::swap(width, height);
-    width = std::min(width, format.width);
-    height = std::min(height, format.height);
-    if (width == format.width && height == format.height) return picture;
-    if (width >= format.width || height >= format.height) {
+    const KivPictureSize whole{format.width & ~1u, format.height & ~1u};
+    const KivPictureSize size =
+        CKivPictureFitter::FitStream({record.encode_width[top], record.encode_height[top]}, whole);
+    if (size == whole) return picture;
+    if (size.width == whole.width || size.height == whole.height) {
         KivLogThis(1, "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),source frame size: ", format.width,
-                   "x", format.height, " is not larger than target frame size: ", width, "x", height);
+                   "x", format.height, " is not larger than target frame size: ", size.width, "x", size.height);
         return picture;
     }
-
-    KivVideoFormat target = format;
-    target.width = width;
-    target.height = height;
     KivPtr<IKivVideoSample> scaled;
-    if (m_pSampleAllocator->GetSample(&target, scaled.Out(), false) != ZEL_S_OK) {
+    const KivResult result = m_pPictureFitter->Scale(picture.Get(), size, *m_pVideoProcess, scaled.Out());
+    if (result == ZEL_S_OK) return scaled;
+    if (result == ZEL_E_OUTOFMEMORY) {
         KivLogEvery(30, 0,
                     "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample),Failed to GetSample on "
                     "VideoSampleAllocator!");
-        return picture;
+    } else {
+        KivLogEvery(30, 0,
+                    "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample), I420 downsample failure!, ret=",
+                    static_cast<int32_t>(result));
     }
-    if (!ScaleInto(picture.Get(), scaled.Get())) return picture;
-
-    KivRect rects[kKivMaxSampleRects];
-    uint32_t count = kKivMaxSampleRects;
-    uint32_t tag = 0;
-    if (picture->GetRectListA(rects, &count, &tag) == ZEL_S_OK) {
-        const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
-            return static_cast<int32_t>(
-                std::min<uint64_t>(uint64_t{static_cast<uint32_t>(value)} * to / from, to));
-        };
-        for (KivRect& rect : std::span(rects, count)) {
-            rect = {scale(rect.x, width, format.width), scale(rect.y, height, format.height),
-                    scale(rect.width, width, format.width), scale(rect.height, height, format.height)};
-        }
-        scaled->SetRectListA(rects, static_cast<int32_t>(count), static_cast<int32_t>(tag));
-    }
-    uint8_t flag = 0;
-    picture->GetUserFlag(&flag);
-    scaled->SetUserFlag(flag);
-    return scaled;
-}
-
-bool CKivH264SvcEncoder::ScaleInto(IKivVideoSample* source, IKivVideoSample* target) {
-    const VPPictureInfo from = KivDescribeForVideoProcess(KivViewSample(source));
-    // The library fills the sample itself: no copy out of memory of its own.
-    VPPictureInfo to = KivDescribeForVideoProcess(KivViewSample(target));
-    const int32_t result = m_pVideoProcess->Process(VP_METHOD_SCALE, &from, &to, 0);
-    KivEndSampleAccess(source);
-    if (result != VP_RET_SUCCESS) {
-        KivLogEvery(
-            30, 0,
-            "CKivH264SvcEncoder::DownsampleFrame(IKivVideoSample), I420 downsample failure!, ret=", result);
-    }
-    return result == VP_RET_SUCCESS;
+    return picture;
 }
 
 void CKivH264SvcEncoder::TrackInputSize(const KivVideoFormat& format) {
@@ -300,18 +251,21 @@ KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const 
         result != ZEL_S_OK) {
         return result;
     }
+    KivPtr<IKivVideoSample> i420;
     if (format->video_type != zel::ZelI420) {
-        if (const KivResult result = ConvertToI420(*format, picture); result != ZEL_S_OK) {
+        const KivResult result = m_pPictureFitter->Convert(picture, *format, zel::ZelI420, i420.Out());
+        if (result != ZEL_S_OK) {
+            LogFailedConversion(result, this);
             KivLog(0, "CKivH264SvcEncoder::EncodeFrame, ConvertToI420 failed,", m_Speaker);
             return result;
         }
-        picture = KivViewSample(m_pConversionSample.Get());
+        picture = KivViewSample(i420.Get());
     }
-    if (format->width != m_Input.width || format->height != m_Input.height) {
+    if (picture.width != m_Input.width || picture.height != m_Input.height) {
         KivLog(2, "CKivH264SvcEncoder::GetPauseFrame Input video size is changed from ", m_Input.width, "x",
-               m_Input.height, " to ", format->width, "x", format->height, ",video_type=", format->video_type);
-        m_Input.width = format->width;
-        m_Input.height = format->height;
+               m_Input.height, " to ", picture.width, "x", picture.height, ",video_type=", format->video_type);
+        m_Input.width = picture.width;
+        m_Input.height = picture.height;
     }
     UpdateEncodeParam();
     if (!m_pEncoder) return ZEL_E_FAIL;

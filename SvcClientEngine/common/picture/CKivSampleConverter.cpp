@@ -4,6 +4,7 @@
 
 #include "IKivVP.h"
 #include "KivPictureLayout.h"
+#include "KivSideData.h"
 #include "KivVideoTypes.h"
 
 namespace torva {
@@ -15,7 +16,7 @@ VpPicture CKivSampleConverter::Describe(const KivPictureView& view) {
     std::copy_n(whole.strides, 3, picture.stride);
     picture.width = static_cast<int32_t>(view.width);
     picture.height = static_cast<int32_t>(view.height);
-    picture.format = KivVideoTypeToOwnFormat(view.video_type);
+    picture.format = KivGetVideoType(view.video_type).pixel_format;
     return picture;
 }
 
@@ -35,15 +36,16 @@ void CKivSampleConverter::DestroyFramework() {
 KivResult CKivSampleConverter::Convert(IKivVideoSample* source, IKivVideoSample* destination, uint32_t offset) {
     if (!m_pBrovVP || !source || !destination) return ZEL_E_INVALIDARG;
     KivCopyRectList(source, destination);
-    return ConvertPicture(KivViewSample(source), KivViewSample(destination), offset, kSample);
+    const KivPictureView from = KivViewSample(source), to = KivViewSample(destination);
+    if (!KivHasPlanes(from) || !KivHasPlanes(to)) return ZEL_E_INVALIDARG;
+    return ConvertPicture(from, to, offset, kSample);
 }
 
 KivResult CKivSampleConverter::ConvertPack(IKivVideoSample* destination, VideoRawDataPack* source,
                                            uint32_t offset) {
     if (!m_pBrovVP || !source || !destination) return ZEL_E_INVALIDARG;
-    const KivPictureView from = KivViewPack(*source);
-    if (!KivHasPlanes(from)) return ZEL_E_INVALIDARG;
-    const KivPictureView to = KivViewSample(destination);
+    const KivPictureView from = KivViewPack(*source), to = KivViewSample(destination);
+    if (!KivHasPlanes(from) || !KivHasPlanes(to)) return ZEL_E_INVALIDARG;
     if (to.video_type == zel::ZelI420) {
         if (source->rotation % 90 != 0 || source->rotation > 270) return ZEL_E_INVALIDARG;
         KivSetPictureLength(destination);
@@ -65,7 +67,7 @@ KivResult CKivSampleConverter::ConvertTurned(const KivPictureView& source, const
     const uint32_t height = quarter ? upright.width : upright.height;
     if (const KivResult result = KivPlacePicture(place, width, height, offset); result != ZEL_S_OK)
         return result;
-    if (!KivIs420(source.video_type)) {
+    if (!KivGetVideoType(source.video_type).Is420()) {
         if (!ReserveScratch(upright.width, upright.height, &upright)) return ZEL_E_OUTOFMEMORY;
         if (const KivResult result = ConvertPicture(source, upright, 0, kPack); result != ZEL_S_OK)
             return result;

@@ -79,8 +79,8 @@ KivResult CKivVideoColorspaceConverter::DoConvert(uint32_t source_type, uint32_t
 
 KivResult CKivVideoColorspaceConverter::DoConvert(const KivPictureView& source,
                                                   const KivPictureView& destination) {
-    if (!m_pBrovVP) return ZEL_E_INVALIDARG;
-    const bool even = KivIs420(destination.video_type);
+    if (!m_pBrovVP || !KivHasPlanes(source) || !KivHasPlanes(destination)) return ZEL_E_INVALIDARG;
+    const bool even = KivGetVideoType(destination.video_type).Is420();
     return ConvertPicture(source, even ? KivCutToEven(destination) : destination, 0, kPlanes);
 }
 

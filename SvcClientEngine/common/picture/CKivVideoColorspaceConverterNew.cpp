@@ -7,7 +7,7 @@ namespace torva {
 namespace {
 
 KivResult ConvertSampleToVPPictureInfo(const KivPictureView& picture, VPPictureInfo* record) {
-    if (KivVideoTypeToOwnFormat(picture.video_type) == kKivNoPixelFormat) {
+    if (KivGetVideoType(picture.video_type).planes[0].bytes == 0) {
         KivLogEvery(
             30, 0, "CKivVideoColorspaceConverterNew::ConvertSampleToVPPictureInfo, not support format, type = ",
             picture.video_type);

@@ -182,12 +182,12 @@ uint64_t CKivVideoSample::GetRoom() const {
 }
 
 void CKivVideoSample::LayOut(const KivVideoFormatEx& format, uint32_t length) {
-    m_layout = {.data = m_layout.data,
-                .pitch = format.pitch,
-                .length = length,
-                .format = format.format,
-                .planar = format.planar,
-                .plane_count = static_cast<uint32_t>(format.plane_count)};
+    m_layout.pitch = format.pitch;
+    m_layout.length = length;
+    m_layout.format = format.format;
+    m_layout.planar = format.planar;
+    m_layout.plane_count = static_cast<uint32_t>(format.plane_count);
+    m_layout.planes = {};
     std::ranges::copy(format.strides, m_layout.strides.begin());
 
     const KivPictureLayout layout = KivLayOutPicture(format);

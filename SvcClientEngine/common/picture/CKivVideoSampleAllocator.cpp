@@ -1,12 +1,12 @@
 #include "CKivVideoSampleAllocator.h"
 
-#include <array>
 #include <new>
 
 #include "CKivVideoSample.h"
 #include "KivLog.h"
 #include "KivPictureLayout.h"
 #include "KivPictureView.h"
+#include "KivSideData.h"
 #include "KoTime.h"
 
 namespace torva {
@@ -28,24 +28,6 @@ KivResult ReadPlanes(IKivVideoSample* sample, KivPictureView& picture) {
         if (result == ZEL_S_OK && !picture.planes[i]) result = ZEL_E_POINTER;
     }
     return result;
-}
-
-void CopySideData(IKivVideoSample* from, IKivVideoSample* to) {
-    KivSampleExtInfo info;
-    if (from->GetExtInfo(&info) == ZEL_S_OK) to->SetExtInfo(&info);
-
-    std::array<KivRect, kKivMaxSampleRecords> rects;
-    uint32_t tag = 0;
-    uint32_t count = kKivMaxSampleRects;
-    if (from->GetRectListA(rects.data(), &count, &tag) == ZEL_S_OK && count > 0) {
-        to->SetRectListA(rects.data(), count, tag);
-    }
-    count = kKivMaxSampleRects;
-    if (from->GetRectListB(rects.data(), &count, &tag) == ZEL_S_OK && count > 0) {
-        to->SetRectListB(rects.data(), count, tag);
-    }
-    count = kKivMaxSampleRecords;
-    if (from->GetRecords(rects.data(), &count) == ZEL_S_OK && count > 0) to->SetRecords(rects.data(), count);
 }
 
 }  // namespace
@@ -137,7 +119,7 @@ KivResult CKivVideoSampleAllocator::DuplicateSample(IKivVideoSample* source, IKi
     if (result == ZEL_S_OK) result = ReadPlanes(copy.Get(), to);
     if (result != ZEL_S_OK) return result;
     KivCopyPicture(from, to);
-    CopySideData(source, copy.Get());
+    KivCopyRegions(source, copy.Get());
     *out = copy.Detach();
     return ZEL_S_OK;
 }

@@ -7,34 +7,18 @@
 namespace torva {
 namespace {
 
-struct TypeNames {
-    const char* type;
-    const char* routine;  // that makes it
-};
-
-const TypeNames& GetNames(uint32_t video_type) {
-    static constexpr TypeNames kNames[] = {{"", ""},
-                                           {"I420", "convert2I420"},
-                                           {"YV12", "convert2YV12"},
-                                           {"NV12", "convert2NV12"},
-                                           {"NV21", ""},
-                                           {"YUY2", "convert2YUY2"},
-                                           {"UYVY", "convert2UYVY"},
-                                           {"RGB24", "convert2RGB24"},
-                                           {"BGR24", "convert2BGR24"},
-                                           {"RGB24Flip", "convert2RGB24VFlip"},
-                                           {"BGR24Flip", "convert2BGR24VFlip"},
-                                           {"RGBA32", "convert2RGBA32"},
-                                           {"BGRA32", "convert2BGRA32"},
-                                           {"ARGB32", ""},
-                                           {"ABGR32", ""},
-                                           {"RGBA32Flip", ""},
-                                           {"BGRA32Flip", ""},
-                                           {"ARGB32Flip", ""},
-                                           {"ABGR32Flip", ""},
-                                           {"MJPG", ""},
-                                           {"RGBPlanar", "convert2RGBP"}};
-    return kNames[video_type < std::size(kNames) ? video_type : zel::ZelI420];
+// What the routine that makes a type is called, behind "convert2".
+const char* GetRoutine(uint32_t video_type) {
+    switch (video_type) {
+        case zel::ZelRGB24Flip:
+            return "RGB24VFlip";
+        case zel::ZelBGR24Flip:
+            return "BGR24VFlip";
+        case zel::ZelRGBPlanar:
+            return "RGBP";
+        default:
+            return KivGetVideoType(video_type).name;
+    }
 }
 
 class Throttle {
@@ -47,10 +31,6 @@ private:
     std::atomic<uint32_t> m_counts[32]{};
 };
 
-bool IsPacked422(uint32_t video_type) {
-    return video_type == zel::ZelYUY2 || video_type == zel::ZelUYVY;
-}
-
 }  // namespace
 
 void TraceUnsupportedTarget(uint32_t target_type) {
@@ -61,26 +41,27 @@ void TraceUnsupportedTarget(uint32_t target_type) {
 void TraceUnsupportedSource(uint32_t target_type, const KivPictureView& source) {
     static Throttle throttle;
     if (!throttle.IsDue(target_type)) return;
-    KivLog(0, "CKivVideoColorspaceConverter::", GetNames(target_type).routine,
+    KivLog(0, "CKivVideoColorspaceConverter::convert2", GetRoutine(target_type),
            ", not support source format, type = ", source.video_type);
 }
 
 void TraceDirectFailure(uint32_t target_type, int32_t result, const KivPictureView& source) {
     static Throttle throttle;
     if (!throttle.IsDue(target_type)) return;
-    KivLog(0, "CKivVideoColorspaceConverter::", GetNames(target_type).routine, " , colorspace process failed!",
-           target_type == zel::ZelRGBPlanar ? ", ret=" : " ret = ", result, ",type = ", source.video_type,
-           ",width = ", source.width, ",height = ", source.height);
+    KivLog(0, "CKivVideoColorspaceConverter::convert2", GetRoutine(target_type),
+           " , colorspace process failed!", target_type == zel::ZelRGBPlanar ? ", ret=" : " ret = ", result,
+           ",type = ", source.video_type, ",width = ", source.width, ",height = ", source.height);
 }
 
 void TraceStepFailure(uint32_t target_type, bool second, int32_t result, const KivPictureView& source) {
     static Throttle throttles[2];
     if (!throttles[second].IsDue(target_type)) return;
-    const char* const from = GetNames(source.video_type).type;
-    const char* const to = IsPacked422(target_type) ? GetNames(target_type).type : "RGB24";
-    KivLog(0, "CKivVideoColorspaceConverter::", GetNames(target_type).routine, " , colorspace process (",
-           IsPacked422(target_type) ? to : from, ") failed(", second ? "I420" : from, " -> ",
-           second ? to : "I420", ")! ret = ", result, ",width = ", source.width, ",height = ", source.height);
+    const char* const from = KivGetVideoType(source.video_type).name;
+    const KivVideoType& target = KivGetVideoType(target_type);
+    const char* const to = target.IsPacked422() ? target.name : "RGB24";
+    KivLog(0, "CKivVideoColorspaceConverter::convert2", GetRoutine(target_type), " , colorspace process (",
+           target.IsPacked422() ? to : from, ") failed(", second ? "I420" : from, " -> ", second ? to : "I420",
+           ")! ret = ", result, ",width = ", source.width, ",height = ", source.height);
 }
 
 // The blanks are those that readers of logs look for.
@@ -88,12 +69,13 @@ void TracePackFailure(int32_t result, const KivPictureView& source) {
     static Throttle throttle;
     const uint32_t type = source.video_type;
     if (!throttle.IsDue(type)) return;
+    const KivVideoType& description = KivGetVideoType(type);
     const bool blank_first =
         type == zel::ZelBGR24Flip || type == zel::ZelRGBA32 || type == zel::ZelARGB32 || type == zel::ZelABGR32;
-    const bool blank_last = type == zel::ZelI420 || type == kKivSeparateChroma || IsPacked422(type) ||
+    const bool blank_last = type == zel::ZelI420 || type == kKivSeparateChroma || description.IsPacked422() ||
                             type == zel::ZelBGR24 || type == zel::ZelRGBA32 || type == zel::ZelABGR32;
     KivLog(0, "CKivVideoColorspaceConverter::convert2I420Rotation", blank_first ? " " : "",
-           ", colorspace process failed! ret = ", result, ",type = zel::Zel", GetNames(type).type, ",",
+           ", colorspace process failed! ret = ", result, ",type = zel::Zel", description.name, ",",
            blank_last ? " " : "", "width = ", source.width, ",height = ", source.height);
 }
 

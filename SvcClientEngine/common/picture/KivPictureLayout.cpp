@@ -2,116 +2,65 @@
 
 #include <algorithm>
 
+#include "KivVideoTypes.h"
+
 namespace torva {
 
 namespace {
 
-using namespace zel;
-
 // Far above every size that is used, and few of them can be added up without wrapping.
 constexpr uint64_t kSaturated = uint64_t{1} << 61;
 
-uint64_t Product(uint64_t a, uint64_t b) {
-    return a != 0 && b > kSaturated / a ? kSaturated : a * b;
+// Rows have less than 40 bits of bytes.
+uint64_t Product(uint64_t row, uint32_t rows) {
+    return (row >> 8) * rows > kSaturated >> 8 ? kSaturated : row * rows;
 }
 
 // The end of the last row of a plane, counted from its first byte.
-uint64_t RowsEnd(uint64_t stride, uint64_t row, uint64_t rows) {
+uint64_t RowsEnd(uint64_t stride, uint64_t row, uint32_t rows) {
     return row == 0 || rows == 0 ? 0 : Product(stride, rows - 1) + row;
-}
-
-KivPictureLayout Planar420(const KivVideoFormatEx& format) {
-    const uint64_t width = format.format.width, height = format.format.height, half = width / 2;
-    KivPictureLayout layout{.known = true, .plane_count = 3};
-    for (uint32_t i = 0; i < 3; ++i) {
-        layout.strides[i] = std::max<uint32_t>(format.strides[i], i == 0 ? width : half);
-    }
-    const uint64_t s0 = layout.strides[0], s1 = layout.strides[1], s2 = layout.strides[2];
-    layout.offsets[1] = Product(s0, height);
-    layout.offsets[2] = layout.offsets[1] + Product(s1, height) / 2;
-    layout.pitch = s0 + (s1 + s2) / 2;
-    layout.size = layout.offsets[2] + Product(s2, height) / 2;
-    layout.extent = std::max(RowsEnd(s0, width, height), layout.offsets[2] + RowsEnd(s2, half, height / 2));
-    return layout;
-}
-
-KivPictureLayout SemiPlanar420(const KivVideoFormatEx& format) {
-    const uint64_t width = format.format.width, height = format.format.height;
-    KivPictureLayout layout{.known = true, .plane_count = 2};
-    layout.strides[0] = std::max(format.strides[0], format.format.width);
-    layout.strides[1] = std::max(format.strides[1], format.format.width);
-    layout.offsets[1] = Product(layout.strides[0], height);
-    layout.pitch = uint64_t{layout.strides[0]} + layout.strides[1] / 2;
-    layout.size = layout.offsets[1] + Product(layout.strides[1], height) / 2;
-    layout.extent = std::max(RowsEnd(layout.strides[0], width, height),
-                             layout.offsets[1] + RowsEnd(layout.strides[1], width / 2 * 2, height / 2));
-    return layout;
-}
-
-KivPictureLayout PlanarRgb(const KivVideoFormatEx& format) {
-    const uint64_t width = format.format.width, height = format.format.height;
-    KivPictureLayout layout{.known = true, .plane_count = 3};
-    for (uint32_t i = 0; i < 3; ++i) layout.strides[i] = std::max(format.strides[i], format.format.width);
-    // The planes lie a first plane's size apart, unless one of the others is wider.
-    const uint64_t first = Product(layout.strides[0], height);
-    layout.offsets[1] = first;
-    layout.offsets[2] = first + std::max(first, Product(layout.strides[1], height));
-    layout.pitch = 3 * uint64_t{layout.strides[0]};
-    layout.extent = layout.offsets[2] + RowsEnd(layout.strides[2], width, height);
-    layout.size = std::max(3 * first, layout.extent);
-    return layout;
-}
-
-// Rows of 16 and 24 bits a pixel end on multiples of four bytes, and those of 32 do anyway.
-KivPictureLayout Packed(const KivVideoFormatEx& format, uint32_t bits) {
-    const uint64_t row = (uint64_t{format.format.width} * bits + 31) / 32 * 4;
-    KivPictureLayout layout{.known = true};
-    layout.pitch = std::max<uint64_t>(format.pitch, row);
-    layout.strides[0] = static_cast<uint32_t>(layout.pitch);
-    layout.size = layout.extent = Product(layout.pitch, format.format.height);
-    return layout;
 }
 
 }  // namespace
 
 KivPictureLayout KivLayOutPicture(const KivVideoFormatEx& format) {
-    switch (format.format.video_type) {
-        case ZelI420:
-        case ZelYV12:
-            return Planar420(format);
-        case ZelNV12:
-        case ZelNV21:
-            return SemiPlanar420(format);
-        case ZelYUY2:
-        case ZelUYVY:
-            return Packed(format, 16);
-        case ZelRGB24:
-        case ZelBGR24:
-        case ZelRGB24Flip:
-        case ZelBGR24Flip:
-            return Packed(format, 24);
-        case ZelRGBA32:
-        case ZelBGRA32:
-        case ZelARGB32:
-        case ZelABGR32:
-        case ZelRGBA32Flip:
-        case ZelBGRA32Flip:
-        case ZelARGB32Flip:
-        case ZelABGR32Flip:
-            return Packed(format, 32);
-        case ZelRGBPlanar:
-            return PlanarRgb(format);
-        default:
-            return {};
+    KivPictureLayout layout;
+    const KivVideoType& type = KivGetVideoType(format.format.video_type);
+    const uint64_t width = format.format.width;
+    const uint32_t height = format.format.height;
+    if (type.planes[0].bytes == 0 || type.video_type == kKivSeparateChroma) return layout;
+    layout.known = true;
+    if (!type.IsPlanar()) {
+        // Rows of 16 and 24 bits a pixel end on multiples of four bytes, and those of 32 do anyway.
+        layout.pitch = std::max<uint64_t>(format.pitch, (width * type.planes[0].bytes + 3) / 4 * 4);
+        layout.strides[0] = static_cast<uint32_t>(layout.pitch);
+        layout.size = layout.extent = Product(layout.pitch, height);
+        return layout;
     }
+    uint64_t two_rows = 0;  // in bytes, of all planes: 4:2:0 has one row of chroma for them
+    for (uint32_t i = 0; i < 3 && type.planes[i].bytes != 0; ++i) {
+        const auto [bytes, halved, black] = type.planes[i];
+        const uint32_t stride = std::max<uint32_t>(format.strides[i], width * bytes >> halved);
+        const uint64_t end = RowsEnd(stride, (width >> halved) * bytes, height >> halved);
+        // Some readers of planar RGB know the first stride alone: its planes lie no closer than that tells.
+        const uint64_t apart = halved ? stride : std::max(stride, layout.strides[0]);
+        layout.plane_count = i + 1;
+        layout.strides[i] = stride;
+        layout.offsets[i] = layout.size;
+        layout.extent = std::max(layout.extent, layout.size + end);
+        layout.size += Product(apart, height) >> halved;
+        two_rows += apart * 2 >> halved;
+    }
+    layout.pitch = two_rows / 2;
+    return layout;
 }
 
 uint64_t KivCalcVideoFrameSize(const KivVideoFormat& format) {
     switch (format.video_type) {
-        case ZelNV12:
-        case ZelNV21:
-            return Product(format.width, uint64_t{format.height} + format.height / 2);
-        case ZelGray8:
+        case zel::ZelNV12:
+        case zel::ZelNV21:
+            return Product(uint64_t{format.height} + format.height / 2, format.width);
+        case zel::ZelGray8:
             return Product(format.width, format.height);
         default:
             return KivLayOutPicture({.format = format}).size;

@@ -17,69 +17,36 @@ struct PlaneShape {
 using PlaneShapes = std::array<PlaneShape, 3>;
 
 PlaneShapes GetShapes(uint32_t video_type, uint32_t width, uint32_t height) {
-    const PlaneShape whole{width, height};
-    const PlaneShape half{width / 2, height / 2};
-    const PlaneShape pairs{width / 2 * 2, height / 2};
-    switch (video_type) {
-        case zel::ZelI420:
-        case zel::ZelYV12:
-            return {whole, half, half};
-        case zel::ZelNV12:
-        case zel::ZelNV21:
-            return {whole, pairs};
-        case kKivSeparateChroma:
-            return {whole, pairs, pairs};
-        case zel::ZelYUY2:
-        case zel::ZelUYVY:
-            return {PlaneShape{width * 2, height}};
-        case zel::ZelRGB24:
-        case zel::ZelBGR24:
-        case zel::ZelRGB24Flip:
-        case zel::ZelBGR24Flip:
-            return {PlaneShape{width * 3, height}};
-        case zel::ZelRGBA32:
-        case zel::ZelBGRA32:
-        case zel::ZelARGB32:
-        case zel::ZelABGR32:
-        case zel::ZelRGBA32Flip:
-        case zel::ZelBGRA32Flip:
-        case zel::ZelARGB32Flip:
-        case zel::ZelABGR32Flip:
-            return {PlaneShape{width * 4, height}};
-        case zel::ZelRGBPlanar:
-            return {whole, whole, whole};
-        default:
-            return {};
-    }
+    PlaneShapes shapes;
+    std::ranges::transform(KivGetVideoType(video_type).planes, shapes.begin(), [&](const KivPlaneType& plane) {
+        return plane.bytes ? PlaneShape{(width >> plane.halved) * plane.bytes, height >> plane.halved}
+                           : PlaneShape{};
+    });
+    return shapes;
 }
 
-bool IsBottomUp(uint32_t video_type) {
-    return video_type == zel::ZelRGB24Flip || video_type == zel::ZelBGR24Flip ||
-           (video_type >= zel::ZelRGBA32Flip && video_type <= zel::ZelABGR32Flip);
-}
-
-// Black is luma 0 with chroma 128; in packed 4:2:2 these take turns.
-void PaintBlack(uint32_t video_type, int plane, uint8_t* row, uint32_t begin, uint32_t end) {
+void PaintBlack(const KivPlaneType& plane, uint8_t* row, uint32_t begin, uint32_t end) {
     if (begin >= end) return;
-    const bool chroma = plane > 0 && video_type != zel::ZelRGBPlanar;
-    std::memset(row + begin, chroma ? 128 : 0, end - begin);
-    if (video_type != zel::ZelYUY2 && video_type != zel::ZelUYVY) return;
-    for (uint32_t i = begin + (video_type == zel::ZelYUY2); i < end; i += 2) row[i] = 128;
+    std::memset(row + begin, plane.black[0], end - begin);
+    if (plane.black[1] == plane.black[0]) return;
+    for (uint32_t i = begin + 1; i < end; i += 2) row[i] = plane.black[1];
 }
 
 // Paints all but a rectangle.
 void PaintAround(const KivPictureView& picture, uint32_t left, uint32_t width, uint32_t height) {
     if (width == picture.width && height == picture.height) return;
-    const uint32_t top = IsBottomUp(picture.video_type) ? picture.height - height : 0;
+    const KivVideoType& type = KivGetVideoType(picture.video_type);
+    const uint32_t top = type.bottom_up ? picture.height - height : 0;
     const PlaneShapes all = GetShapes(picture.video_type, picture.width, picture.height);
     const PlaneShapes begin = GetShapes(picture.video_type, left, top);
     const PlaneShapes end = GetShapes(picture.video_type, left + width, top + height);
     for (int i = 0; i < 3; ++i) {
+        const KivPlaneType& plane = type.planes[i];
         for (uint32_t y = 0; y < all[i].rows; ++y) {
             uint8_t* row = picture.planes[i] + size_t{y} * picture.strides[i];
             const bool covered = y >= begin[i].rows && y < end[i].rows;
-            PaintBlack(picture.video_type, i, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
-            if (covered) PaintBlack(picture.video_type, i, row, end[i].row_bytes, all[i].row_bytes);
+            PaintBlack(plane, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
+            if (covered) PaintBlack(plane, row, end[i].row_bytes, all[i].row_bytes);
         }
     }
 }
@@ -88,10 +55,15 @@ void PaintAround(const KivPictureView& picture, uint32_t left, uint32_t width, u
 
 KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t height,
                              const uint8_t* const planes[3], const uint32_t strides[3]) {
+    const KivPlaneType& second = KivGetVideoType(video_type).planes[1];
+    const bool half_rows = second.bytes == 1 && second.halved;
     KivPictureView view{video_type, width, height, {}, {}};
     for (int i = 0; i < 3; ++i) {
         view.planes[i] = const_cast<uint8_t*>(planes[i]);
-        view.strides[i] = strides[i] || i == 0 ? strides[i] : view.strides[i - 1];
+        view.strides[i] = strides[i];
+        if (i == 0 || strides[i] != 0) continue;
+        const auto before = static_cast<int32_t>(view.strides[i - 1]);  // negative for rows that lie upwards
+        view.strides[i] = static_cast<uint32_t>(i == 1 && half_rows ? before / 2 : before);
     }
     return view;
 }
@@ -124,17 +96,19 @@ KivPictureView KivViewPack(const VideoRawDataPack& pack) {
 }
 
 bool KivHasPlanes(const KivPictureView& picture) {
-    const PlaneShapes shapes = GetShapes(picture.video_type, 2, 2);
-    return std::equal(shapes.begin(), shapes.end(), picture.planes,
-                      [](const PlaneShape& shape, const uint8_t* plane) { return shape.rows == 0 || plane; });
+    return std::ranges::equal(
+        KivGetVideoType(picture.video_type).planes, picture.planes,
+        [](const KivPlaneType& plane, const uint8_t* pixels) { return plane.bytes == 0 || pixels; });
 }
 
 KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
                              uint32_t height) {
+    const KivVideoType& type = KivGetVideoType(picture.video_type);
     KivPictureView part = picture;
     part.width = width;
     part.height = height;
-    if (IsBottomUp(picture.video_type)) top = picture.height - top - height;
+    if (type.bottom_up) top = picture.height - top - height;
+    if (type.IsPacked422()) left &= ~1u;
     const PlaneShapes start = GetShapes(picture.video_type, left, top);
     for (int i = 0; i < 3; ++i) {
         // Callers step upwards through a picture by a negative stride.
@@ -148,7 +122,9 @@ KivPictureView KivCutToEven(const KivPictureView& picture) {
 }
 
 KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t height, uint32_t offset) {
-    const bool moves = KivIs420(destination.video_type) && destination.video_type != zel::ZelYV12;
+    if (width == 0 || height == 0) return ZEL_E_FAIL;
+    const bool moves =
+        KivGetVideoType(destination.video_type).Is420() && destination.video_type != zel::ZelYV12;
     const uint32_t left = moves ? offset / 2 : 0;
     if (uint64_t{left} + width > destination.width || height > destination.height) return ZEL_E_OUTOFMEMORY;
     PaintAround(destination, left, width, height);
@@ -158,9 +134,8 @@ KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t 
 
 KivPictureView KivRepeatPlanes(const KivPictureView& picture) {
     KivPictureView whole = picture;
-    const PlaneShapes used = GetShapes(picture.video_type, 2, 2);
     for (int i = 1; i < 3; ++i) {
-        if (used[i].rows != 0) continue;
+        if (KivGetVideoType(picture.video_type).planes[i].bytes != 0) continue;
         whole.planes[i] = whole.planes[i - 1];
         whole.strides[i] = whole.strides[i - 1];
     }
@@ -177,7 +152,8 @@ void KivCopyPicture(const KivPictureView& source, const KivPictureView& destinat
             std::memcpy(to, from, size_t{row_bytes} * rows);
             continue;
         }
-        for (uint32_t y = 0; y < rows; ++y, from += source.strides[i], to += destination.strides[i]) {
+        const auto step = static_cast<int32_t>(source.strides[i]);
+        for (uint32_t y = 0; y < rows; ++y, from += step, to += destination.strides[i]) {
             std::memcpy(to, from, row_bytes);
         }
     }
@@ -192,6 +168,7 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
     sample->GetBufferPointer(&buffer);
     sample->GetBufferSize(&buffer_size);
     sample->GetDataPointer(&data);
+    if (!data) return ZEL_E_INVALIDARG;
     if (size > static_cast<uint64_t>(buffer + buffer_size - data)) return ZEL_E_OUTOFMEMORY;
     if (const KivResult result = sample->SetVideoFormat(&pack->format); result != ZEL_S_OK) return result;
 
@@ -212,14 +189,6 @@ void KivSetPictureLength(IKivVideoSample* sample) {
     while (last < 2 && shapes[last + 1].rows != 0) ++last;
     sample->SetDataLength(static_cast<uint32_t>(picture.planes[last] - picture.planes[0]) +
                           picture.strides[last] * shapes[last].rows);
-}
-
-void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination) {
-    KivRect rects[kKivMaxSampleRects];
-    uint32_t count = kKivMaxSampleRects;
-    uint32_t tag = 0;
-    if (source->GetRectListA(rects, &count, &tag) != ZEL_S_OK) return;
-    destination->SetRectListA(rects, static_cast<int32_t>(count), static_cast<int32_t>(tag));
 }
 
 }  // namespace torva

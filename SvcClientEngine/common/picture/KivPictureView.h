@@ -15,7 +15,7 @@ struct KivPictureView {
     uint32_t strides[3]{};
 };
 
-// Strides that are 0 repeat the one before.
+// Later strides that are 0 repeat the one before, or half of it where the rows are half as long.
 KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t height,
                              const uint8_t* const planes[3], const uint32_t strides[3]);
 KivPictureView KivViewSample(IKivVideoSample* sample);
@@ -28,11 +28,6 @@ inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
 
 bool KivHasPlanes(const KivPictureView& picture);
 
-// From I420 to NV21.
-constexpr bool KivIs420(uint32_t video_type) {
-    return video_type >= zel::ZelI420 && video_type <= zel::ZelNV21;
-}
-
 // A rectangle of the image, also of one that is stored bottom-up. Chroma begins with an even column and row.
 KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
                              uint32_t height);
@@ -42,7 +37,7 @@ KivPictureView KivCutToEven(const KivPictureView& picture);
 
 // Makes the view the place for a picture of the given size: in the top left corner, or half the offset further
 // right in I420, NV12 and NV21. What the picture will leave uncovered is painted black.
-// ZEL_E_OUTOFMEMORY: it does not fit.
+// ZEL_E_FAIL: there is no pixel to place. ZEL_E_OUTOFMEMORY: it does not fit.
 KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t height, uint32_t offset);
 
 // As pixel libraries take pictures: packed types show their plane three times, pairs of U and V theirs twice.
@@ -57,8 +52,5 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack);
 
 // Up to the end of the last plane.
 void KivSetPictureLength(IKivVideoSample* sample);
-
-// The first list of rectangles and its tag.
-void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination);
 
 }  // namespace torva

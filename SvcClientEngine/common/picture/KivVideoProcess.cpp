@@ -27,11 +27,12 @@ VPPictureInfo KivDescribeForVideoProcess(const KivPictureView& picture) {
     VPPictureInfo record{};
     std::copy_n(whole.planes, 3, record.planes);
     std::copy_n(whole.strides, 3, record.strides);
-    // The second sample of each pair.
-    if (picture.video_type == zel::ZelNV12 || picture.video_type == zel::ZelNV21) ++record.planes[2];
+    // Of pairs the second sample.
+    const KivVideoType& type = KivGetVideoType(picture.video_type);
+    if (type.IsPlanar() && type.planes[2].bytes == 0) ++record.planes[2];
     record.width = static_cast<int32_t>(picture.width);
     record.height = static_cast<int32_t>(picture.height);
-    record.format = KivVideoTypeToOwnFormat(picture.video_type);
+    record.format = type.pixel_format;
     return record;
 }
 

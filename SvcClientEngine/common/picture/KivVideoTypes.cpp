@@ -1,8 +1,8 @@
 #include "KivVideoTypes.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
+#include <iterator>
 
 #include "IKivVP.h"
 
@@ -13,38 +13,45 @@ namespace {
 using namespace zel;
 
 constexpr uint32_t kPixelFormatGray8 = 50;
+constexpr uint32_t kNone = kKivNoPixelFormat;
 
-struct TypeRow {
-    uint32_t video_type;
-    uint32_t asked_format;  // what codecs are asked for
-    uint32_t own_format;    // what pictures of this type are labelled
-    int32_t preference;     // among a camera's capabilities
+constexpr KivPlaneType kFull{1};  // luma, or one colour of planar RGB
+constexpr KivPlaneType kChroma{1, 1, {128, 128}};
+constexpr KivPlaneType kChromaPairs{2, 1, {128, 128}};
+constexpr KivPlaneType kLumaFirst{2, 0, {0, 128}};
+constexpr KivPlaneType kChromaFirst{2, 0, {128, 0}};
+constexpr KivPlaneType kBits24{3};
+constexpr KivPlaneType kBits32{4};
+
+// ARGB32 and ABGR32 are asked for as RGBA32 and BGRA32. Compressed and grey pictures are not laid out.
+constexpr KivVideoType kTypes[] = {
+    {ZelVideoTypeNone, "", {}, false, kNone, kNone, -1},
+    {ZelI420, "I420", {kFull, kChroma, kChroma}, false, kVpI420, kVpI420, 4},
+    {ZelYV12, "YV12", {kFull, kChroma, kChroma}, false, kVpYV12, kVpYV12, 4},
+    {ZelNV12, "NV12", {kFull, kChromaPairs}, false, kVpNV12, kVpNV12, 3},
+    {ZelNV21, "NV21", {kFull, kChromaPairs}, false, kNone, kVpNV21, 3},
+    {ZelYUY2, "YUY2", {kLumaFirst}, false, kVpYUY2, kVpYUY2, 2},
+    {ZelUYVY, "UYVY", {kChromaFirst}, false, kVpUYVY, kVpUYVY, 2},
+    {ZelRGB24, "RGB24", {kBits24}, false, kVpRGB24, kVpRGB24, 1},
+    {ZelBGR24, "BGR24", {kBits24}, false, kVpBGR24, kVpBGR24, 1},
+    {ZelRGB24Flip, "RGB24Flip", {kBits24}, true, kVpBottomUp | kVpRGB24, kVpBottomUp | kVpRGB24, 1},
+    {ZelBGR24Flip, "BGR24Flip", {kBits24}, true, kVpBottomUp | kVpBGR24, kVpBottomUp | kVpBGR24, 1},
+    {ZelRGBA32, "RGBA32", {kBits32}, false, kVpRGBA32, kVpRGBA32, 1},
+    {ZelBGRA32, "BGRA32", {kBits32}, false, kVpBGRA32, kVpBGRA32, 1},
+    {ZelARGB32, "ARGB32", {kBits32}, false, kVpRGBA32, kVpARGB32, 1},
+    {ZelABGR32, "ABGR32", {kBits32}, false, kVpBGRA32, kVpABGR32, 1},
+    {ZelRGBA32Flip, "RGBA32Flip", {kBits32}, true, kVpBottomUp | kVpRGBA32, kVpBottomUp | kVpRGBA32, 1},
+    {ZelBGRA32Flip, "BGRA32Flip", {kBits32}, true, kVpBottomUp | kVpBGRA32, kVpBottomUp | kVpBGRA32, 1},
+    {ZelARGB32Flip, "ARGB32Flip", {kBits32}, true, kVpBottomUp | kVpRGBA32, kVpBottomUp | kVpARGB32, 1},
+    {ZelABGR32Flip, "ABGR32Flip", {kBits32}, true, kVpBottomUp | kVpBGRA32, kVpBottomUp | kVpABGR32, 1},
+    {ZelMJPG, "MJPG", {}, false, kNone, kNone, 0},
+    {ZelRGBPlanar, "RGBPlanar", {kFull, kFull, kFull}, false, kVpRGBPlanar, kVpRGBPlanar, 0},
+    {ZelGray8, "Gray8", {}, false, kNone, kPixelFormatGray8, 0},
+    {kKivSeparateChroma, "I420", {kFull, kChromaPairs, kChromaPairs}, false, kNone, kVpSemiPlanar, 0},
 };
-
-constexpr std::array<TypeRow, 22> kTypes{{
-    {ZelVideoTypeNone, kKivNoPixelFormat, kKivNoPixelFormat, -1},
-    {ZelI420, kVpI420, kVpI420, 4},
-    {ZelYV12, kVpYV12, kVpYV12, 4},
-    {ZelNV12, kVpNV12, kVpNV12, 3},
-    {ZelNV21, kKivNoPixelFormat, kKivNoPixelFormat, 3},
-    {ZelYUY2, kVpYUY2, kVpYUY2, 2},
-    {ZelUYVY, kVpUYVY, kVpUYVY, 2},
-    {ZelRGB24, kVpRGB24, kVpRGB24, 1},
-    {ZelBGR24, kVpBGR24, kVpBGR24, 1},
-    {ZelRGB24Flip, kVpBottomUp | kVpRGB24, kVpBottomUp | kVpRGB24, 1},
-    {ZelBGR24Flip, kVpBottomUp | kVpBGR24, kVpBottomUp | kVpBGR24, 1},
-    {ZelRGBA32, kVpRGBA32, kVpRGBA32, 1},
-    {ZelBGRA32, kVpBGRA32, kVpBGRA32, 1},
-    {ZelARGB32, kVpRGBA32, kVpARGB32, 1},
-    {ZelABGR32, kVpBGRA32, kVpABGR32, 1},
-    {ZelRGBA32Flip, kVpBottomUp | kVpRGBA32, kVpBottomUp | kVpRGBA32, 1},
-    {ZelBGRA32Flip, kVpBottomUp | kVpBGRA32, kVpBottomUp | kVpBGRA32, 1},
-    {ZelARGB32Flip, kVpBottomUp | kVpRGBA32, kVpBottomUp | kVpARGB32, 1},
-    {ZelABGR32Flip, kVpBottomUp | kVpBGRA32, kVpBottomUp | kVpABGR32, 1},
-    {ZelMJPG, kKivNoPixelFormat, kKivNoPixelFormat, 0},
-    {ZelRGBPlanar, kVpRGBPlanar, kVpRGBPlanar, 0},
-    {ZelGray8, kKivNoPixelFormat, kKivNoPixelFormat, 0},
-}};
+static_assert(std::ranges::all_of(kTypes, [](const KivVideoType& type) {
+    return type.video_type == kKivSeparateChroma || &type == kTypes + type.video_type;
+}));
 
 int32_t AspectClass(const KivCameraCapability& capability) {
     const double ratio = static_cast<double>(capability.width) / capability.height;
@@ -61,45 +68,31 @@ float RateDistance(const KivCameraCapability& capability) {
 bool IsBetterMatch(const KivCameraCapability& candidate, const KivCameraCapability& best) {
     const float candidate_rate = RateDistance(candidate);
     const float best_rate = RateDistance(best);
-    if (kTypes[candidate.video_type].preference > kTypes[best.video_type].preference) return true;
+    if (KivGetVideoType(candidate.video_type).preference > KivGetVideoType(best.video_type).preference)
+        return true;
     if (candidate_rate != best_rate) return candidate_rate < best_rate;
     return candidate.max_frame_rate > best.max_frame_rate;
 }
 
 }  // namespace
 
+const KivVideoType& KivGetVideoType(uint32_t video_type) {
+    if (video_type == kKivSeparateChroma) return std::end(kTypes)[-1];
+    return kTypes[video_type <= ZelGray8 ? video_type : ZelVideoTypeNone];
+}
+
 uint32_t KivVideoTypeToPixelFormat(uint32_t video_type) {
-    return video_type < kTypes.size() ? kTypes[video_type].asked_format : kKivNoPixelFormat;
+    return KivGetVideoType(video_type).codec_format;
 }
 
 uint32_t KivPixelFormatToVideoType(uint32_t pixel_format) {
-    if (pixel_format == kKivNoPixelFormat) return ZelVideoTypeNone;
-    const auto row = std::ranges::find(kTypes, pixel_format, &TypeRow::own_format);
-    return row != kTypes.end() ? row->video_type : ZelVideoTypeNone;
+    const uint32_t video_type = KivPixelFormatToVideoTypeEx(pixel_format);
+    return KivGetVideoType(video_type).codec_format != kNone ? video_type : ZelVideoTypeNone;
 }
 
 uint32_t KivPixelFormatToVideoTypeEx(uint32_t pixel_format) {
-    switch (pixel_format) {
-        case kVpNV21:
-            return ZelNV21;
-        case kVpSemiPlanar:
-            return kKivSeparateChroma;
-        case kPixelFormatGray8:
-            return ZelGray8;
-        default:
-            return KivPixelFormatToVideoType(pixel_format);
-    }
-}
-
-uint32_t KivVideoTypeToOwnFormat(uint32_t video_type) {
-    switch (video_type) {
-        case ZelNV21:
-            return kVpNV21;
-        case kKivSeparateChroma:
-            return kVpSemiPlanar;
-        default:
-            return video_type < kTypes.size() ? kTypes[video_type].own_format : kKivNoPixelFormat;
-    }
+    const KivVideoType* type = std::ranges::find(kTypes, pixel_format, &KivVideoType::pixel_format);
+    return type != std::end(kTypes) ? type->video_type : ZelVideoTypeNone;
 }
 
 int32_t KivSelectBestCapability(int32_t count, const KivCameraCapability* capabilities, uint32_t width,

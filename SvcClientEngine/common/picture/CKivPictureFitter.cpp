@@ -1,0 +1,82 @@
+#include "CKivPictureFitter.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "KivSideData.h"
+#include "KivVideoProcess.h"
+
+namespace torva {
+namespace {
+
+// Also without an odd last column and row.
+bool HasPixels(const KivPictureView& picture) {
+    const bool laid_out = KivGetVideoType(picture.video_type).planes[0].bytes != 0;
+    return laid_out && KivHasPlanes(picture) && picture.width >= 2 && picture.height >= 2;
+}
+
+}  // namespace
+
+CKivPictureFitter::CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {
+    m_converter.Init(nullptr);
+}
+
+KivResult CKivPictureFitter::Convert(IKivVideoSample* source, uint32_t video_type, IKivVideoSample** out) {
+    KivVideoFormat format;
+    source->GetVideoFormat(&format);
+    const KivResult result = Convert(KivViewSample(source), format, video_type, out);
+    if (result == ZEL_S_OK) KivCopySideData(source, *out);
+    return result;
+}
+
+KivResult CKivPictureFitter::Convert(const KivPictureView& source, KivVideoFormat format, uint32_t video_type,
+                                     IKivVideoSample** out) {
+    if (!HasPixels(source)) return ZEL_E_INVALIDARG;
+    const KivPictureView from = KivCutToEven(source);
+    format.video_type = video_type;
+    KivPtr<IKivVideoSample> sample = GetSample(format, {from.width, from.height});
+    if (!sample) return ZEL_E_OUTOFMEMORY;
+    const KivPictureView to = KivViewSample(sample.Get());
+    if (from.video_type == video_type) {
+        KivCopyPicture(from, to);
+    } else if (const KivResult result = m_converter.DoConvert(from, to); result != ZEL_S_OK) {
+        return result;
+    }
+    *out = sample.Detach();
+    return ZEL_S_OK;
+}
+
+KivResult CKivPictureFitter::Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler,
+                                   IKivVideoSample** out) {
+    const KivPictureView picture = KivViewSample(source);
+    if (!HasPixels(picture)) return ZEL_E_INVALIDARG;
+    KivVideoFormat format;
+    source->GetVideoFormat(&format);
+    KivPtr<IKivVideoSample> sample = GetSample(format, size);
+    if (!sample) return ZEL_E_OUTOFMEMORY;
+    // The library fills the sample itself: no copy out of memory of its own.
+    const VPPictureInfo from = KivDescribeForVideoProcess(KivCutToEven(picture));
+    VPPictureInfo to = KivDescribeForVideoProcess(KivViewSample(sample.Get()));
+    const int32_t result = scaler.Process(VP_METHOD_SCALE, &from, &to, 0);
+    if (result != VP_RET_SUCCESS) return static_cast<KivResult>(result);
+    KivCopySideData(source, sample.Get());
+    *out = sample.Detach();
+    return ZEL_S_OK;
+}
+
+KivPtr<IKivVideoSample> CKivPictureFitter::GetSample(KivVideoFormat format, KivPictureSize size) {
+    format.width = size.width & ~1u;
+    format.height = size.height & ~1u;
+    KivPtr<IKivVideoSample> sample;
+    m_pool->GetSample(&format, sample.Out(), false);
+    return sample;
+}
+
+KivPictureSize CKivPictureFitter::FitStream(KivPictureSize stream, KivPictureSize picture) {
+    const bool upright = picture.width < picture.height && stream.width < stream.height;
+    const bool sideways = picture.width > picture.height && stream.width > stream.height;
+    if (!upright && !sideways) std::swap(stream.width, stream.height);
+    return {std::min(stream.width, picture.width), std::min(stream.height, picture.height)};
+}
+
+}  // namespace torva

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "CKivVideoColorspaceConverter.h"
+#include "IKivVideoSampleAllocator.h"
+#include "KivPtr.h"
+#include "lumvex.h"
+
+namespace torva {
+
+struct KivPictureSize {
+    uint32_t width;
+    uint32_t height;
+
+    bool operator==(const KivPictureSize&) const = default;
+};
+
+// Fits delivered pictures, which others share and only read, to what a consumer takes: another type, another
+// size. Each result is a new sample of the pool with all that travelled with the source, so whoever got the
+// last one may keep it.
+//
+// Results have even sides: an odd last column or row is cut off, never scaled. Calls must not overlap.
+class CKivPictureFitter {
+public:
+    explicit CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool);
+
+    // A picture of its own type is copied. ZEL_E_OUTOFMEMORY: the pool gave no sample.
+    KivResult Convert(IKivVideoSample* source, uint32_t video_type, IKivVideoSample** out);
+    // For pixels that lie in no sample. The format tells what else the result's own will say.
+    KivResult Convert(const KivPictureView& source, KivVideoFormat format, uint32_t video_type,
+                      IKivVideoSample** out);
+
+    // Scales by the instance's VP_METHOD_SCALE as its owner set it up, which takes I420 and planar RGB. A
+    // failure of the library is answered with its own, negative result.
+    KivResult Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler, IKivVideoSample** out);
+
+    // The size in which a stream shows the picture: turned upright or sideways as the picture is, and no larger
+    // either way. A square picture turns it always.
+    static KivPictureSize FitStream(KivPictureSize stream, KivPictureSize picture);
+
+private:
+    KivPtr<IKivVideoSample> GetSample(KivVideoFormat format, KivPictureSize size);
+
+    const KivPtr<IKivVideoSampleAllocator> m_pool;
+    CKivVideoColorspaceConverter m_converter;
+};
+
+}  // namespace torva

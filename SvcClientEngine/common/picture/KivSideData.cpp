@@ -1,0 +1,72 @@
+#include "KivSideData.h"
+
+#include <algorithm>
+#include <array>
+
+namespace torva {
+namespace {
+
+// No side ends further away than the picture is large.
+int32_t Scale(int32_t value, uint32_t from, uint32_t to) {
+    const int64_t limit = to & ~1u;
+    const int64_t scaled = value * limit / std::max(from & ~1u, 1u);
+    return static_cast<int32_t>(std::clamp(scaled, -limit, limit));
+}
+
+}  // namespace
+
+void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination) {
+    KivRect rects[kKivMaxSampleRects];
+    uint32_t count = kKivMaxSampleRects;
+    uint32_t tag = 0;
+    if (source->GetRectListA(rects, &count, &tag) != ZEL_S_OK) return;
+    destination->SetRectListA(rects, static_cast<int32_t>(count), static_cast<int32_t>(tag));
+}
+
+void KivCopyRegions(IKivVideoSample* source, IKivVideoSample* destination) {
+    KivVideoFormat from, to;
+    source->GetVideoFormat(&from);
+    destination->GetVideoFormat(&to);
+    const bool same_size = from.width / 2 == to.width / 2 && from.height / 2 == to.height / 2;
+    std::array<KivRect, kKivMaxSampleRecords> rects;
+    const auto fit = [&](uint32_t count) {
+        for (uint32_t i = 0; !same_size && i < count; ++i) {
+            const auto [x, y, width, height] = rects[i];
+            rects[i] = {Scale(x, from.width, to.width), Scale(y, from.height, to.height),
+                        Scale(width, from.width, to.width), Scale(height, from.height, to.height)};
+        }
+        return static_cast<int32_t>(count);
+    };
+
+    uint32_t tag = 0;
+    uint32_t count = kKivMaxSampleRects;
+    if (source->GetRectListA(rects.data(), &count, &tag) == ZEL_S_OK) {
+        destination->SetRectListA(rects.data(), fit(count), static_cast<int32_t>(tag));
+    }
+    count = kKivMaxSampleRects;
+    if (source->GetRectListB(rects.data(), &count, &tag) == ZEL_S_OK) {
+        destination->SetRectListB(rects.data(), fit(count), tag);
+    }
+    count = kKivMaxSampleRecords;
+    if (source->GetRecords(rects.data(), &count) == ZEL_S_OK) {
+        destination->SetRecords(rects.data(), fit(count));
+    }
+    KivSampleExtInfo info;
+    if (source->GetExtInfo(&info) == ZEL_S_OK) destination->SetExtInfo(&info);
+}
+
+void KivCopySideData(IKivVideoSample* source, IKivVideoSample* destination) {
+    KivCopyRegions(source, destination);
+    uint8_t user_flag = 0;
+    if (source->GetUserFlag(&user_flag) == ZEL_S_OK) destination->SetUserFlag(user_flag);
+    uint32_t ext_flag = 0;
+    if (source->GetExtFlag(&ext_flag) == ZEL_S_OK) destination->SetExtFlag(ext_flag);
+    KivSharedRegionRecord region;
+    if (source->GetImsRectInfo(&region) == ZEL_S_OK) destination->SetImsRectInfo(&region);
+    uint32_t width = 0, height = 0;
+    if (const uint8_t* mask = source->GetMask(&width, &height)) {
+        destination->SaveMask(mask, static_cast<int32_t>(width), static_cast<int32_t>(height));
+    }
+}
+
+}  // namespace torva
