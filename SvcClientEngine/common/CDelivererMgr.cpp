@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 
 #include "CKivCallGate.h"
 #include "KivLog.h"
@@ -10,11 +11,13 @@
 namespace torva {
 
 struct CDelivererMgr::Consumer {
-    explicit Consumer(IKivVideoDeliverer* consumer) : deliverer(consumer) {}
+    explicit Consumer(IKivVideoDeliverer* consumer) : address(consumer), deliverer(consumer) {}
 
     bool IsIntervalReached();
 
+    const IKivVideoDeliverer* const address;
     KivPtr<IKivVideoDeliverer> deliverer;  // used behind the gate only
+    std::atomic<bool> given_back{false};
     CKivCallGate gate;
     std::atomic<uint32_t> interval{0};  // ms
     std::atomic<uint64_t> last{0};      // ms; 0: never
@@ -49,33 +52,40 @@ KivResult CDelivererMgr::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
 
 KivResult CDelivererMgr::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
     if (!deliverer) return ZEL_E_INVALIDARG;
-    std::shared_ptr<Consumer> removed;
-    {
-        std::lock_guard lock(m_mutex);
-        const auto found = Find(*m_consumers, deliverer);
-        if (found == m_consumers->end()) return ZEL_S_OK;
-        KivLogThis(2, "CDelivererMgr::RemoveVideoDeliverer pVideoDeliverer=", static_cast<void*>(deliverer));
-        removed = *found;
-        auto consumers = std::make_shared<Consumers>(*m_consumers);
-        std::erase(*consumers, removed);
-        m_consumers = std::move(consumers);
-    }
-    Close(*removed);
+    Remove(deliverer);
     return ZEL_S_OK;
 }
 
 void CDelivererMgr::RemoveAllVideoDeliverers() {
-    auto removed = std::make_shared<const Consumers>();
+    Remove(nullptr);
+}
+
+// Null: all.
+void CDelivererMgr::Remove(const IKivVideoDeliverer* deliverer) {
+    const auto ends = [=](const auto& consumer) { return !deliverer || consumer->address == deliverer; };
+    Consumers removed;
     {
         std::lock_guard lock(m_mutex);
-        removed.swap(m_consumers);
+        auto left = std::make_shared<Consumers>();
+        for (const auto& consumer : *m_consumers) (ends(consumer) ? removed : *left).push_back(consumer);
+        if (deliverer && !removed.empty()) {
+            KivLogThis(
+                2, "CDelivererMgr::RemoveVideoDeliverer pVideoDeliverer=", static_cast<const void*>(deliverer));
+        }
+        m_consumers = std::move(left);
+        for (const auto& earlier : m_removed) {
+            if (auto consumer = earlier.lock()) removed.push_back(std::move(consumer));
+        }
+        m_removed.assign(removed.begin(), removed.end());
     }
-    for (const auto& consumer : *removed) Close(*consumer);
+    std::erase_if(removed, std::not_fn(ends));  // without the lock, as a consumer may go for good here
+    for (const auto& consumer : removed) Close(*consumer);
 }
 
 KivResult CDelivererMgr::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
     if (!callback) return ZEL_E_INVALIDARG;
-    for (const auto& consumer : *Snapshot()) {
+    const auto consumers = Snapshot();  // the callback may remove some
+    for (const auto& consumer : *consumers) {
         const CKivCallGate::Call call(consumer->gate);
         if (call && callback(consumer->deliverer.Get(), context) != ZEL_S_OK) break;
     }
@@ -119,7 +129,7 @@ void CDelivererMgr::Deliver(Call deliver) {
 
 CDelivererMgr::Consumers::const_iterator CDelivererMgr::Find(const Consumers& consumers,
                                                              const IKivVideoDeliverer* deliverer) {
-    return std::ranges::find_if(consumers, [=](const auto& entry) { return entry->deliverer == deliverer; });
+    return std::ranges::find_if(consumers, [=](const auto& entry) { return entry->address == deliverer; });
 }
 
 std::shared_ptr<const CDelivererMgr::Consumers> CDelivererMgr::Snapshot() {
@@ -127,11 +137,11 @@ std::shared_ptr<const CDelivererMgr::Consumers> CDelivererMgr::Snapshot() {
     return m_consumers;
 }
 
-// A running pass still holds the entry. The consumer itself is given back here, on the thread that removes it.
+// A running pass still holds the entry. The consumer itself is given back here, by the first to find it idle.
 void CDelivererMgr::Close(Consumer& consumer) {
     switch (consumer.gate.Close(1200)) {
         case CKivCallGate::End::kIdle:
-            consumer.deliverer.Reset();
+            if (!consumer.given_back.exchange(true)) consumer.deliverer.Reset();
             break;
         case CKivCallGate::End::kTimedOut:
             KivLogThis(

@@ -20,7 +20,8 @@ public:
     CDelivererMgr& operator=(const CDelivererMgr&) = delete;
 
     KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer);
-    // Returns when the consumer is not being called any more, or after 1.2 s, or at once in its own call.
+    // Both return when the consumers are not being called any more, whoever removed them first; a consumer that
+    // is still being called after 1.2 s, or that removes itself, is not waited for.
     KivResult RemoveVideoDeliverer(IKivVideoDeliverer* deliverer);
     void RemoveAllVideoDeliverers();
     KivResult ForEachVideoDeliverer(KivDelivererCallback callback, void* context);
@@ -36,12 +37,14 @@ private:
 
     static Consumers::const_iterator Find(const Consumers& consumers, const IKivVideoDeliverer* deliverer);
     std::shared_ptr<const Consumers> Snapshot();
+    void Remove(const IKivVideoDeliverer* deliverer);
     void Close(Consumer& consumer);
     template <class Call>
     void Deliver(Call deliver);
 
-    std::mutex m_mutex;                            // guards the pointer, not what it points to
-    std::shared_ptr<const Consumers> m_consumers;  // replaced whole, so that a pass needs no lock
+    std::mutex m_mutex;                              // guards the members, not what they point to
+    std::shared_ptr<const Consumers> m_consumers;    // replaced whole, so that a pass needs no lock
+    std::vector<std::weak_ptr<Consumer>> m_removed;  // those whose calls may still be running live on
 };
 
 }  // namespace torva

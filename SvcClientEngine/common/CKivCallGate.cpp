@@ -25,7 +25,8 @@ CKivCallGate::End CKivCallGate::Close(uint32_t limit_ms) {
     for (const Call* call = t_innermost; call; call = call->m_outer) own += &call->m_gate == this;
 
     std::unique_lock lock(m_mutex);
-    m_calls.fetch_or(kClosed);
+    const bool again = (m_calls.fetch_or(kClosed) & kClosed) != 0;
+    if (again && own != 0) return End::kInOwnCall;  // the first to close may be waiting for this very call
     const bool ended = KoTimedWait(m_ended, lock, uint64_t{limit_ms} * 1000,
                                    [&] { return m_calls.load() == (kClosed | own); });
     if (!ended) return End::kTimedOut;

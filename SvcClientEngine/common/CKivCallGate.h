@@ -8,7 +8,8 @@
 namespace torva {
 
 // Lets calls to somebody through until it is closed. Closing waits for the calls that run, except for those
-// that the closing thread is in itself: a callback may end its own registration.
+// that the closing thread is in itself: a callback may end its own registration. Closing again waits too, but
+// not inside a call.
 class CKivCallGate {
 public:
     // One call, on the stack of its caller. False: the gate is closed, don't call.

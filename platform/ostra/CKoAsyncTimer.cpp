@@ -1,7 +1,8 @@
-#include "KivLog.h"
 #include "KoAsyncTimer.h"
+
+#include <utility>
+
 #include "KoClockwork.h"
-#include "KoThreadManager.h"
 
 CKoAsyncTimer::~CKoAsyncTimer() {
     KoClockwork::Get().Cancel(this, true);
@@ -12,7 +13,7 @@ KivResult CKoAsyncTimer::Schedule(AKoThread* thread, CKoAsyncTimerSink* sink, co
     if (!thread || !sink || !thread->IsEqualCurrentThread()) return ZEL_E_INVALIDARG;
     CKoTimerQueueBase* timers = thread->GetTimerQueue();
     if (!timers) return ZEL_E_NO_TIMER_QUEUE;
-    CKoMutexGuardT guard(m_lock);
+    std::lock_guard lock(m_lock);
     m_sink = sink;
     m_thread = thread;
     m_thread_id = thread->GetThreadId();
@@ -21,32 +22,22 @@ KivResult CKoAsyncTimer::Schedule(AKoThread* thread, CKoAsyncTimerSink* sink, co
 }
 
 KivResult CKoAsyncTimer::Cancel() {
-    CKoMutexGuardT guard(m_lock);
-    CKoMutexThread* threads;
-    CKoThreadManager::Instance().GetReferenceControlMutex(&threads);
-    CKoMutexGuardT no_thread_ends(*threads);
+    std::lock_guard lock(m_lock);
     m_sink = nullptr;
-    AKoThread* const thread = m_thread;
-    if (!thread) return ZEL_S_OK;
+    KoClockwork::Get().Cancel(this, false);
+    const AKoThread* const thread = std::exchange(m_thread, nullptr);
     // The system gives a gone thread's id to new ones.
-    if (m_check_thread && GetThreadById(m_thread_id) != thread) return ZEL_E_THREAD_GONE;
-    if (thread->IsEqualCurrentThread()) return Cancel_i(thread);
-    m_thread = nullptr;
-    m_thread_id = 0;
-    m_check_thread = false;
-    return KoPostInvoke(thread, [self = shared_from_this(), thread] { return self->Cancel_i(thread); });
-}
-
-KivResult CKoAsyncTimer::Cancel_i(AKoThread* thread) {
-    CKoTimerQueueBase* timers = thread->GetTimerQueue();
-    if (timers) return timers->CancelTimer(this);
-    KivLog(1, "CKoAsyncTimer::Cancel_i, your thread doesn't support TP timer queue 2.");
-    return ZEL_E_NO_TIMER_QUEUE;
+    const bool gone = thread && m_check_thread && GetThreadById(m_thread_id) != thread;
+    return gone ? ZEL_E_THREAD_GONE : ZEL_S_OK;
 }
 
 void CKoAsyncTimer::OnTimeOut() {
     const auto self = weak_from_this().lock();  // the sink may drop the last reference
     if (!self) return;
-    CKoMutexGuardT guard(m_lock);
-    if (m_sink) m_sink->OnAsyncTimer();
+    CKoAsyncTimerSink* sink;
+    {
+        std::lock_guard lock(m_lock);
+        sink = m_sink;
+    }
+    if (sink) sink->OnAsyncTimer();
 }

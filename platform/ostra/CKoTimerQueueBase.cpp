@@ -43,7 +43,7 @@ KivResult CKoTimerWrapperID::ScheduleInThread(AKoThread* thread, CKoTimerWrapper
     CKoTimerQueueBase* timers = thread->GetTimerQueue();
     if (!timers) return ZEL_E_NO_TIMER_QUEUE;
     Cancel(true);
-    m_sink = sink;
+    m_sink.store(sink, std::memory_order_relaxed);
     const KivResult result = timers->ScheduleTimer(this, interval, count);
     // The thread may be asleep for longer than the interval: an event makes it look at its timers again.
     IKoEventQueue* events = thread->GetEventQueue();

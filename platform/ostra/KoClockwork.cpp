@@ -33,8 +33,8 @@ uint64_t KoClockwork::Now() {
 
 KivResult KoClockwork::Schedule(CKoTimerQueueBase& queue, IKoTimerHandler* handler, uint64_t interval,
                                 uint32_t count) {
-    Cancel(handler, false);
     std::lock_guard guard(m_lock);
+    Drop(handler);
     if (queue.m_stopped) return ZEL_E_THREAD_GONE;
     m_timers.push_back({&queue, handler, Now() + interval, interval, count});
     UpdateNextDue(queue);
@@ -44,18 +44,20 @@ KivResult KoClockwork::Schedule(CKoTimerQueueBase& queue, IKoTimerHandler* handl
 void KoClockwork::Cancel(const IKoTimerHandler* handler, bool wait) {
     std::unique_lock guard(m_lock);
     m_changed.wait(guard, [&] {
-        // Each time anew: the running call may schedule the timer again.
-        const auto timer = std::find_if(m_timers.begin(), m_timers.end(),
-                                        [&](const Timer& timer) { return timer.handler == handler; });
-        if (timer != m_timers.end()) {
-            CKoTimerQueueBase& queue = *timer->queue;
-            m_timers.erase(timer);
-            UpdateNextDue(queue);
-        }
+        Drop(handler);  // each time anew: the running call may schedule the timer again
         return !wait || std::none_of(m_calls.begin(), m_calls.end(), [&](const Call* call) {
             return call->handler == handler && call->thread != std::this_thread::get_id();
         });
     });
+}
+
+void KoClockwork::Drop(const IKoTimerHandler* handler) {
+    const auto timer = std::find_if(m_timers.begin(), m_timers.end(),
+                                    [&](const Timer& timer) { return timer.handler == handler; });
+    if (timer == m_timers.end()) return;
+    CKoTimerQueueBase& queue = *timer->queue;
+    m_timers.erase(timer);
+    UpdateNextDue(queue);
 }
 
 // Runs only as many timers as were due at first, however long they take, so that events get their turn.
@@ -78,10 +80,20 @@ void KoClockwork::RunDue(CKoTimerQueueBase& queue) {
         m_calls.push_back(&call);
         guard.unlock();
         call.handler->OnTimeOut();
+        RemoveCall(call);
         guard.lock();
-        std::erase(m_calls, &call);
-        m_changed.notify_all();
     }
+}
+
+void KoClockwork::AddCall(const Call& call) {
+    std::lock_guard guard(m_lock);
+    m_calls.push_back(&call);
+}
+
+void KoClockwork::RemoveCall(const Call& call) {
+    std::lock_guard guard(m_lock);
+    std::erase(m_calls, &call);
+    m_changed.notify_all();
 }
 
 void KoClockwork::DropTimers(CKoTimerQueueBase& queue) {
@@ -113,6 +125,11 @@ void KoClockwork::AddSleeper(KoSleeper& sleeper, uint64_t microseconds) {
     m_sleepers.push_back(&sleeper);
 }
 
+void KoClockwork::EndSleep(KoSleeper& sleeper) {
+    std::lock_guard guard(m_lock);
+    sleeper.m_due = Now();
+}
+
 void KoClockwork::RemoveSleeper(KoSleeper& sleeper) {
     std::lock_guard guard(m_lock);
     std::erase(m_sleepers, &sleeper);
@@ -125,7 +142,7 @@ uint64_t KoClockwork::GetNap(const KoSleeper& sleeper) {
     if (sleeper.m_due <= now) return 0;
     // Moving the mock time wakes sleepers, but cannot hold their locks: one that is just falling asleep misses
     // it.
-    if (get_mock_time() != kNoMockTime) return 1000;
+    if (get_mock_time() != kNoMockTime && sleeper.m_due != kNever) return 1000;
     constexpr uint64_t kHour = 3600'000'000;
     return std::min(sleeper.m_due - now, kHour);
 }
@@ -211,6 +228,11 @@ KoSleeper::KoSleeper(std::condition_variable& changed, uint64_t microseconds, bo
 }
 KoSleeper::~KoSleeper() {
     KoClockwork::Get().RemoveSleeper(*this);
+}
+
+void KoSleeper::Wake() {
+    KoClockwork::Get().EndSleep(*this);
+    m_changed.notify_all();
 }
 
 bool KoSleeper::Sleep(std::unique_lock<std::mutex>& lock) {

@@ -18,8 +18,9 @@ struct KoClockwork {
         uint64_t interval;
         uint32_t left;  // 0: without end
     };
+    // Something that runs and that the mock time waits for, unless it sleeps itself.
     struct Call {
-        IKoTimerHandler* handler;
+        IKoTimerHandler* handler;  // null: the whole life of a thread
         std::thread::id thread;
     };
 
@@ -30,8 +31,11 @@ struct KoClockwork {
     void Cancel(const IKoTimerHandler* handler, bool wait);
     void RunDue(CKoTimerQueueBase& queue);
     void DropTimers(CKoTimerQueueBase& queue);
+    void AddCall(const Call& call);
+    void RemoveCall(const Call& call);
 
     void AddSleeper(KoSleeper& sleeper, uint64_t microseconds);
+    void EndSleep(KoSleeper& sleeper);
     void RemoveSleeper(KoSleeper& sleeper);
     uint64_t GetNap(const KoSleeper& sleeper);  // how long to sleep before the next look; 0: the time is over
 
@@ -39,6 +43,7 @@ struct KoClockwork {
     void Advance(uint64_t microseconds);
 
 private:
+    void Drop(const IKoTimerHandler* handler);
     void UpdateNextDue(CKoTimerQueueBase& queue);
     void MoveTo(uint64_t mock_time);
     void Settle(std::unique_lock<std::mutex>& guard);

@@ -16,7 +16,8 @@ namespace {
 
 std::atomic<int32_t> g_mask{kKoDefaultTraceMask};
 std::mutex g_writer_lock;
-KoTraceWriter g_writer;  // guarded by g_writer_lock
+// Guarded by g_writer_lock. Never destroyed: threads may still log while the process ends.
+KoTraceWriter& g_writer = *new KoTraceWriter;
 
 void WriteToStandardError(int32_t level, const char* tag, std::string_view text) {
     char thread[16] = "main";  // which has the program's name otherwise

@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <condition_variable>
+#include <future>
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <vector>
 
 #include "KivFaults.h"
-#include "KoTimedWait.h"
+#include "KoClockwork.h"
 #include "windows.h"
 
 // The operating system's events, threads and tick count: here, because they follow the mockable clock.
@@ -13,28 +15,40 @@
 namespace {
 
 struct Event {
-    bool manual_reset;
+    const bool manual_reset;
     bool signalled;
     uint32_t users = 1;
 };
-
-// One lock for all events lets a thread wait for several.
-std::mutex g_lock;
-std::condition_variable g_changed;
 
 Event* AsEvent(HANDLE handle) {
     if (!handle) SetLastError(ERROR_INVALID_HANDLE);
     return static_cast<Event*>(handle);
 }
 
-BOOL Signal(HANDLE handle, bool signalled) {
-    Event* event = AsEvent(handle);
-    if (!event) return FALSE;
-    std::lock_guard lock(g_lock);
-    event->signalled = signalled;
-    if (signalled) g_changed.notify_all();
-    return TRUE;
-}
+// A thread's wait. Whoever signals the event that it lacks ends it, so that no signal passes it by.
+struct Wait {
+    const HANDLE* const objects;
+    const DWORD count;
+    const bool all;
+    DWORD answer = WAIT_TIMEOUT;
+    KoSleeper* sleeper = nullptr;
+
+    // Ends the wait if the events allow it, and takes those that it got.
+    bool TryEnd() {
+        const HANDLE* const end = objects + count;
+        const auto is_signalled = [](HANDLE object) { return AsEvent(object)->signalled; };
+        const HANDLE* const first = std::find_if(objects, end, is_signalled);
+        if (all ? !std::all_of(objects, end, is_signalled) : first == end) return false;
+        std::for_each(first, all ? end : first + 1,
+                      [](HANDLE object) { AsEvent(object)->signalled = AsEvent(object)->manual_reset; });
+        answer = WAIT_OBJECT_0 + static_cast<DWORD>(first - objects);
+        return true;
+    }
+};
+
+std::mutex g_lock;  // guards all events and waits
+// In the order of their beginning. Never destroyed: threads may still wait while the process ends.
+std::vector<Wait*>& g_waits = *new std::vector<Wait*>;
 
 }  // namespace
 
@@ -46,11 +60,23 @@ HANDLE CreateEventW(LPSECURITY_ATTRIBUTES, BOOL manual_reset, BOOL signalled, LP
     return new Event{manual_reset != FALSE, signalled != FALSE};
 }
 
-BOOL SetEvent(HANDLE event) {
-    return Signal(event, true);
+BOOL SetEvent(HANDLE object) {
+    Event* event = AsEvent(object);
+    if (!event) return FALSE;
+    std::lock_guard lock(g_lock);
+    event->signalled = true;
+    for (Wait* wait : g_waits) {
+        if (wait->answer == WAIT_TIMEOUT && wait->TryEnd()) wait->sleeper->Wake();
+    }
+    return TRUE;
 }
-BOOL ResetEvent(HANDLE event) {
-    return Signal(event, false);
+
+BOOL ResetEvent(HANDLE object) {
+    Event* event = AsEvent(object);
+    if (!event) return FALSE;
+    std::lock_guard lock(g_lock);
+    event->signalled = false;
+    return TRUE;
 }
 
 DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds) {
@@ -66,29 +92,17 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD
         SetLastError(ERROR_INVALID_HANDLE);
         return WAIT_FAILED;
     }
-    const auto signalled = [](HANDLE object) { return static_cast<Event*>(object)->signalled; };
-    const auto take = [](HANDLE object) {
-        Event* event = static_cast<Event*>(object);
-        event->signalled = event->manual_reset;
-    };
-    DWORD first = 0;
-    const auto done = [&] {
-        first = static_cast<DWORD>(std::find_if(objects, objects + count, signalled) - objects);
-        return all ? std::all_of(objects, objects + count, signalled) : first < count;
-    };
-
     std::unique_lock lock(g_lock);
-    if (milliseconds == INFINITE) {
-        g_changed.wait(lock, done);
-    } else if (!KoTimedWait(g_changed, lock, uint64_t{milliseconds} * 1000, done)) {
-        return WAIT_TIMEOUT;
+    Wait wait{objects, count, all != FALSE};
+    if (wait.TryEnd()) return wait.answer;
+    std::condition_variable changed;
+    KoSleeper sleeper(changed, milliseconds == INFINITE ? UINT64_MAX : uint64_t{milliseconds} * 1000);
+    wait.sleeper = &sleeper;
+    g_waits.push_back(&wait);
+    while (wait.answer == WAIT_TIMEOUT && sleeper.Sleep(lock)) {
     }
-    if (!all) {
-        take(objects[first]);
-    } else {
-        std::for_each(objects, objects + count, take);
-    }
-    return WAIT_OBJECT_0 + (all ? 0 : first);
+    std::erase(g_waits, &wait);
+    return wait.answer;
 }
 
 BOOL CloseHandle(HANDLE object) {
@@ -102,16 +116,23 @@ BOOL CloseHandle(HANDLE object) {
 uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argument, unsigned, unsigned*) {
     if (KivTakeFault("_beginthreadex")) return 0;
     Event* const ended = new Event{true, false, 2};  // the caller's and the thread's
+    std::promise<void> counted;
+    std::future<void> is_counted = counted.get_future();
     try {
-        std::thread([=] {
+        std::thread([=, counted = std::move(counted)]() mutable {
+            const KoClockwork::Call life{nullptr, std::this_thread::get_id()};
+            KoClockwork::Get().AddCall(life);
+            counted.set_value();
             start(argument);
             SetEvent(ended);
+            KoClockwork::Get().RemoveCall(life);
             CloseHandle(ended);
         }).detach();
     } catch (const std::system_error&) {
         delete ended;
         return 0;
     }
+    is_counted.wait();  // from now on the mock time waits for the thread
     return reinterpret_cast<uintptr_t>(ended);
 }
 

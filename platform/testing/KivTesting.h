@@ -11,7 +11,8 @@
 namespace KivTesting {
 
 // Setting the time stops every clock at that moment. Advancing it returns when every timer callback and every
-// timed wait due by then is through; a callback that itself waits for a later time is left waiting.
+// timed wait due by then is through, and so is the work of threads that _beginthreadex began; one that itself
+// waits, for a later time or for an event that isn't set, is left waiting.
 void SetTime(uint64_t microseconds);
 void AdvanceTime(uint64_t microseconds);
 

@@ -36,18 +36,10 @@ private:
     const std::thread::id m_thread = std::this_thread::get_id();
 };
 
+// Never destroyed: threads may still read it while the process ends.
 CStore& CStore::GetInstance() {
-    static CStore store;
+    static CStore& store = *new CStore;
     return store;
-}
-
-CStore::~CStore() {
-    {
-        std::lock_guard lock(m_lock);
-        m_ending = true;
-        m_changed.notify_all();
-    }
-    if (m_thread.joinable()) m_thread.join();
 }
 
 ConfigData CStore::Get(const StoreKey& key, uint32_t call_id) {
@@ -146,9 +138,8 @@ void CStore::Tell() {
                     return call->owner == event.to->owner && call->key == event.to->key;
                 });
             });
-            return m_ending || next != m_events.end();
+            return next != m_events.end();
         });
-        if (m_ending) return;
         Event event = std::move(*next);
         m_events.erase(next);
         {

@@ -57,7 +57,6 @@ private:
     class CCall;
 
     CStore() = default;
-    ~CStore();
     std::map<uint32_t, ConfigData>& Values(const StoreKey& key);
     const ConfigData& Find(const StoreKey& key, uint32_t call_id);
     void Tell();
@@ -68,8 +67,7 @@ private:
     std::vector<std::shared_ptr<const Registration>> m_registrations;
     std::deque<Event> m_events;
     std::vector<const CCall*> m_calls;  // that are running, also into registrations that have ended
-    bool m_ending = false;
-    std::thread m_thread;  // tells the events; started by the first subscription
+    std::thread m_thread;               // tells the events; started by the first subscription
 };
 
 }  // namespace zelStore

@@ -90,7 +90,8 @@ private:
 };
 
 std::mutex g_lock;
-std::vector<std::unique_ptr<CVideoStatInfo>> g_entities;  // guarded by g_lock
+// Guarded by g_lock. Never destroyed: threads may still report while the process ends.
+std::vector<std::unique_ptr<CVideoStatInfo>>& g_entities = *new std::vector<std::unique_ptr<CVideoStatInfo>>;
 
 auto Find(uint32_t kind, uint32_t call_id, const VideoStatInfo* entity) {
     return std::ranges::find_if(g_entities, [=](const auto& known) {

@@ -16,10 +16,6 @@ StoreKey ToggleKey(ZelFeatureToggleID id) {
     return {kToggleGroup, std::to_string(id)};
 }
 
-// Asking for the store makes it outlive every helper.
-ZelConfigHelper::ZelConfigHelper(uint32_t group) : m_group(group) {
-    CStore::GetInstance();
-}
 ZelConfigHelper::~ZelConfigHelper() {
     EndConfig();
 }

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <latch>
 #include <semaphore>
 #include <thread>
 
@@ -88,6 +89,19 @@ TEST_F(DelivererMgr, EachConsumerOnceAndInOrder) {
     b->Release();
 }
 
+TEST_F(DelivererMgr, ConsumersMayGoWhileTheyAreListed) {
+    Append(), Append();  // which nobody else keeps
+    static uint32_t listed;
+    listed = 0;
+    const auto remove_all = [](IKivVideoDeliverer*, void* manager) -> KivResult {
+        ++listed;
+        static_cast<CDelivererMgr*>(manager)->RemoveAllVideoDeliverers();
+        return ZEL_S_OK;
+    };
+    EXPECT_EQ(m_manager.ForEachVideoDeliverer(remove_all, &m_manager), ZEL_S_OK);
+    EXPECT_EQ(listed, 1u);
+}
+
 TEST_F(DelivererMgr, IntervalThinsOneConsumerOnly) {
     KivTesting::SetTime(5000 * kMillisecond);
     const auto slow = Append(), fast = Append(), stranger = KivPtr(new Consumer);
@@ -161,6 +175,62 @@ TEST_F(DelivererMgr, RemovalWaitsForTheCallThatRuns) {
     helper.join();
     EXPECT_EQ(busy->AddRef(), 2u);
     busy->Release();
+}
+
+TEST_F(DelivererMgr, LaterRemovalsWaitToo) {
+    const auto remove = [](auto& manager, Consumer* consumer) { manager->RemoveVideoDeliverer(consumer); };
+    const auto remove_all = [](auto& manager, Consumer*) { manager->RemoveAllVideoDeliverers(); };
+    const auto destroy = [](auto& manager, Consumer*) { manager.reset(); };
+    struct Case {
+        bool removes_itself;  // or another thread begins
+        void (*remove)(std::unique_ptr<CDelivererMgr>& manager, Consumer* consumer);
+    };
+    for (const Case& test : std::initializer_list<Case>{
+             {true, remove}, {true, remove_all}, {true, destroy}, {false, remove}, {false, remove_all}}) {
+        auto manager = std::make_unique<CDelivererMgr>();
+        CDelivererMgr& producer = *manager;
+        std::binary_semaphore entered(0), leave(0);
+        bool inside = true;  // plain: the removal itself must order it against the call
+        KivPtr<Consumer> busy;
+        busy = KivPtr(new Consumer([&] {
+            if (test.removes_itself) producer.RemoveVideoDeliverer(busy.Get());
+            entered.release();
+            leave.acquire();
+            inside = false;
+        }));
+        producer.AppendVideoDeliverer(busy.Get());
+        std::thread delivery([&] { producer.DoDeliverImage(static_cast<IKivVideoSample*>(nullptr)); });
+        entered.acquire();
+        std::thread first([&] {
+            if (!test.removes_itself) producer.RemoveVideoDeliverer(busy.Get());
+        });
+        while (producer.HasVideoDeliverer()) std::this_thread::yield();
+
+        std::thread helper([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            leave.release();
+        });
+        test.remove(manager, busy.Get());
+        EXPECT_FALSE(inside);
+        for (std::thread* thread : {&delivery, &first, &helper}) thread->join();
+        EXPECT_EQ(busy->AddRef(), 2u) << "given back once";
+        busy->Release();
+    }
+}
+
+// Two threads that are both in a consumer's call don't wait for each other.
+TEST_F(DelivererMgr, TwoCallsMayEndOneConsumer) {
+    KivTesting::KeepLog(0);
+    std::latch inside(2);
+    KivPtr<Consumer> consumer;
+    consumer = Append([&] {
+        inside.arrive_and_wait();
+        m_manager.RemoveVideoDeliverer(consumer.Get());
+    });
+    std::thread other([&] { Deliver(); });
+    Deliver();
+    other.join();
+    EXPECT_EQ(KivTesting::TakeLog(), "");
 }
 
 TEST_F(DelivererMgr, RemovalGivesUpOnABlockedCall) {

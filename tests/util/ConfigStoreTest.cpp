@@ -235,4 +235,18 @@ TEST_F(ConfigStore, SubscribersComeAndGoWhileOthersWrite) {
     for (std::thread& writer : writers) writer.join();
 }
 
+// Without the fixture, which would use the store first.
+TEST(ConfigStoreAtTheEnd, StillAnswers) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto ask_at_the_end = [] {
+        // Runs when all that is made from here on has been destroyed.
+        std::atexit([] {
+            if (KivTesting::GetConfig("a", kGroup).ToUint64() != 7) std::_Exit(1);
+        });
+        KivTesting::SetConfig("a", 7, kGroup);
+        std::exit(0);
+    };
+    EXPECT_EXIT(ask_at_the_end(), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace

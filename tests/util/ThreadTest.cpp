@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "KivTesting.h"
 #include "KoSync.h"
@@ -124,6 +125,31 @@ TEST_F(Threads, OfTheSystemSignalTheirEnd) {
     EXPECT_TRUE(CloseHandle(thread));
     KivTesting::FailNext("_beginthreadex", 1);
     EXPECT_EQ(_beginthreadex(nullptr, 0, start, &go_on, 0, nullptr), 0u);
+}
+
+TEST_F(Threads, AreReleasedByASignalThatPasses) {
+    const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    const auto wait = [](void* event) { return WaitForSingleObject(event, INFINITE); };
+    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, wait, event, 0, nullptr));
+    KivTesting::AdvanceTime(0);  // the thread has come to its wait
+    SetEvent(event);
+    ResetEvent(event);
+    KivTesting::AdvanceTime(0);
+    EXPECT_EQ(WaitForSingleObject(thread, 0), WAIT_OBJECT_0);
+    CloseHandle(thread);
+    CloseHandle(event);
+}
+
+TEST_F(Threads, ThatWaitDoNotHoldUpTheEndOfTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto end_while_one_waits = [] {
+        alarm(60);
+        const auto wait = [](void* event) { return WaitForSingleObject(event, INFINITE); };
+        _beginthreadex(nullptr, 0, wait, CreateEventW(nullptr, FALSE, FALSE, nullptr), 0, nullptr);
+        KivTesting::AdvanceTime(0);  // the thread has come to its wait
+        std::exit(0);
+    };
+    EXPECT_EXIT(end_while_one_waits(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Threads, OfOneNameAreSharedAndCounted) {

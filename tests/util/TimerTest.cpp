@@ -96,13 +96,14 @@ TEST_F(Timers, RunByTheRealClockOtherwise) {
 }
 
 TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
+    const CKoTimeValue kMinute(60, 0);
     CKoSemaphore entered, go_on;
     auto done = std::make_unique<bool>(false);
     CKoTimerWrapperID timer;
     Sink sink([&] {
         entered.UnLock();
         go_on.Lock();
-        timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1);  // which is cancelled too
+        timer.ScheduleInThread(m_thread, &sink, kMinute, 1);  // which is cancelled too
         *done = true;
     });
     ASSERT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1), ZEL_S_OK);
@@ -113,7 +114,26 @@ TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
     done.reset();
     helper.join();
     go_on.UnLock();
-    KivTesting::AdvanceTime(1'000);  // another call would find nothing left
+    KivTesting::AdvanceTime(kMinute.GetMicroseconds());  // another call would find nothing left
+}
+
+TEST_F(Timers, OfOneHandlerAreOneWhoeverSchedulesThem) {
+    struct : IKoTimerHandler {
+        void OnTimeOut() override { ++calls; }
+        std::atomic<int> calls{0};
+    } handler;
+    KivTesting::SetTime(1'000'000);
+    CKoTimerQueueBase& timers = *m_thread->GetTimerQueue();
+    const auto schedule = [&] {
+        for (int i = 0; i < 10'000; ++i) timers.ScheduleTimer(&handler, CKoTimeValue(1, 0), 1);
+    };
+    std::thread other(schedule);
+    schedule();
+    other.join();
+    timers.CancelTimer(&handler);
+    m_thread->GetEventQueue()->SendEvent(new CKoInvokeEvent([] {}));  // the thread looks at its timers
+    KivTesting::AdvanceTime(1'000'000);
+    EXPECT_EQ(handler.calls, 0);
 }
 
 // What the sink uses goes right after the timer, from whichever side that comes.
@@ -215,6 +235,37 @@ TEST_F(Timers, AsynchronousOnesAreCancelledOnTheirThread) {
     EXPECT_EQ(late->Cancel(), ZEL_E_THREAD_GONE);
 }
 
+TEST_F(Timers, AsynchronousOnesAreCancelledWithoutWaiting) {
+    struct Busy : CKoAsyncTimerSink {
+        std::promise<void> entered, leave;
+        void OnAsyncTimer() override {
+            entered.set_value();
+            leave.get_future().wait();
+        }
+    } busy;
+    KivTesting::SetTime(1'000'000);
+    const auto timer = std::make_shared<CKoAsyncTimer>();
+    IKoEventQueue& events = *m_thread->GetEventQueue();
+    events.SendEvent(new CKoInvokeEvent([&] { return timer->Schedule(m_thread, &busy, {1, 0}, true); }));
+    KivTesting::SetTime(2'000'000);
+    busy.entered.get_future().wait();
+    auto cancelled = std::async(std::launch::async, [&] { return timer->Cancel(); });
+    EXPECT_EQ(cancelled.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    busy.leave.set_value();
+    EXPECT_EQ(cancelled.get(), ZEL_S_OK);
+
+    // What is scheduled after that stays.
+    AsyncSink sink;
+    events.SendEvent(new CKoInvokeEvent([&] {
+        timer->Schedule(m_thread, &busy, {1, 0}, true);
+        std::thread([&] { timer->Cancel(); }).join();
+        return timer->Schedule(m_thread, &sink, {1, 0}, true);
+    }));
+    KivTesting::AdvanceTime(1'000'000);
+    EXPECT_EQ(sink.calls, 1);
+    timer->Cancel();
+}
+
 TEST_F(Timers, OfTheSystemCallTheThreadThatSetThem) {
     static std::string calls;
     static AKoThread* thread;
@@ -273,6 +324,35 @@ TEST_F(Timers, TimedWaitsFollowTheMockTime) {
     }
     EXPECT_TRUE(long_wait.get());
     EXPECT_EQ(timer_fact<tick_policy>::now(), 6'000'000u);
+}
+
+// A thread of the system works at the moment that it was woken for, however long that takes.
+TEST_F(Timers, ThreadsOfTheSystemHoldTheMockTime) {
+    KivTesting::SetTime(1'000'000);
+    struct Worker {
+        const HANDLE wake = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+        const HANDLE stop = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+        std::string moments;
+
+        static unsigned Run(void* self) { return static_cast<Worker*>(self)->Work(); }
+        unsigned Work() {
+            const HANDLE both[] = {stop, wake};
+            for (DWORD answer; (answer = WaitForMultipleObjects(2, both, FALSE, 20)) != WAIT_OBJECT_0;) {
+                SleepMs(2);
+                moments += (answer == WAIT_TIMEOUT ? "t" : "w") + Now();
+            }
+            return 0;
+        }
+    } worker;
+    Sink waking([&] { SetEvent(worker.wake); });
+    CKoTimerWrapperID timer;
+    ASSERT_EQ(timer.ScheduleInThread(m_thread, &waking, CKoTimeValue(0, 50'000), 0), ZEL_S_OK);
+    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, Worker::Run, &worker, 0, nullptr));
+    KivTesting::AdvanceTime(110'000);
+    EXPECT_EQ(worker.moments, "t1020 t1040 w1050 t1070 t1090 w1100 ");
+    SetEvent(worker.stop);
+    EXPECT_EQ(WaitForSingleObject(thread, INFINITE), WAIT_OBJECT_0);
+    for (const HANDLE handle : {thread, worker.wake, worker.stop}) CloseHandle(handle);
 }
 
 // A callback that waits itself gets its time too, and does not hold up what comes later than the wait.

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 
-#include "KoMutex.h"
 #include "KoThread.h"
 
 class CKoAsyncTimerSink {
@@ -11,8 +11,8 @@ public:
     virtual ~CKoAsyncTimerSink() = default;
 };
 
-// A timer that is cancelled without waiting for its thread. It lives in a shared pointer. After Cancel the sink
-// is not called any more.
+// A timer that is cancelled without waiting for its thread. It lives in a shared pointer. A call that is running
+// may outlast a Cancel from another thread: the sink must live until the timer's thread gets to its next event.
 class CKoAsyncTimer final : public IKoTimerHandler, public std::enable_shared_from_this<CKoAsyncTimer> {
 public:
     ~CKoAsyncTimer() override;
@@ -24,9 +24,8 @@ public:
 
 private:
     void OnTimeOut() override;
-    KivResult Cancel_i(AKoThread* thread);
 
-    CKoMutexThreadRecursive m_lock;  // guards all below; held while the sink is called
+    std::mutex m_lock;  // guards all below
     CKoAsyncTimerSink* m_sink = nullptr;
     AKoThread* m_thread = nullptr;
     uint32_t m_thread_id = 0;

@@ -17,6 +17,9 @@ public:
 
     // Sleeps until something may have changed. False: the time is over.
     bool Sleep(std::unique_lock<std::mutex>& lock);
+    // For another thread, under the same lock: the sleep is over. The mock time stands still until the sleeper
+    // has gone.
+    void Wake();
 
 private:
     friend struct KoClockwork;

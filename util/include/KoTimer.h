@@ -82,7 +82,7 @@ public:
     KivResult Cancel(bool wait);
 
 private:
-    void OnTimeOut() override { m_sink->OnTimer(this); }
+    void OnTimeOut() override { m_sink.load(std::memory_order_relaxed)->OnTimer(this); }
 
-    CKoTimerWrapperIDSink* m_sink = nullptr;
+    std::atomic<CKoTimerWrapperIDSink*> m_sink{nullptr};
 };

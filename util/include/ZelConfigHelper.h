@@ -58,7 +58,7 @@ public:
     using Callback = std::function<void(const ZelConfigEvent&)>;
     using Provider = std::function<ConfigData(const ZelConfigEvent&)>;
 
-    explicit ZelConfigHelper(uint32_t group = kOwnGroup);
+    explicit ZelConfigHelper(uint32_t group = kOwnGroup) : m_group(group) {}
     ZelConfigHelper(const ZelConfigHelper&) = delete;
     ZelConfigHelper& operator=(const ZelConfigHelper&) = delete;
     virtual ~ZelConfigHelper();
