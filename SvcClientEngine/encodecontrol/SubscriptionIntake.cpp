@@ -101,16 +101,21 @@ void FillFromLevel(KivVideoEncCapability& taken) {
     if (taken.uMaxDPB == 0) taken.uMaxDPB = level->decoded_pictures * 3 / 8;
 }
 
-// What a shared screen goes by.
+// What a shared screen goes by: the largest subscription, but in profiles that everybody decodes.
 void SaveForShare(std::span<const KivVideoEncCapability> streams, Subscriptions& subscriptions) {
-    subscriptions.SavedScrForDS = *std::ranges::max_element(streams, {}, &KivVideoEncCapability::uMaxFS);
-    if (!AllTakeAV1(streams)) subscriptions.SavedScrForDS.maxPicSize = 0;
+    KivVideoEncCapability& saved = subscriptions.SavedScrForDS;
+    saved = *std::ranges::max_element(streams, {}, &KivVideoEncCapability::uMaxFS);
+    if (!AllTakeAV1(streams)) saved.maxPicSize = 0;
+    const uint32_t level = LevelIdc(saved.uProfileLevelID);
     KivStreamVids& vids = subscriptions.m_shareVids = {};
     for (const KivVideoEncCapability& stream : streams) {
+        saved.uProfileLevelID = Stricter(saved.uProfileLevelID, stream.uProfileLevelID);
+        saved.profile = std::min(saved.profile, stream.profile);
         const auto room = std::min<uint32_t>(stream.uNumVids, kMaxStreamVids - vids.nNumVids);
         std::copy_n(stream.aVids, room, vids.aVidArray + vids.nNumVids);
         vids.nNumVids += static_cast<uint8_t>(room);
     }
+    saved.uProfileLevelID = (saved.uProfileLevelID & ~0xFFu) | level;
 }
 
 }  // namespace

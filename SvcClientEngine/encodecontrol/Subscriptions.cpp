@@ -29,7 +29,7 @@ void MergeLimits(KivVideoEncCapability& stream, const KivVideoEncCapability& oth
     stream.uMaxFPS = Stricter(stream.uMaxFPS, other.uMaxFPS);
     stream.uMaxWidth = Stricter(stream.uMaxWidth, other.uMaxWidth);
     stream.uMaxHeight = Stricter(stream.uMaxHeight, other.uMaxHeight);
-    stream.uMaxBitRate = std::min(stream.uMaxBitRate, other.uMaxBitRate);
+    stream.profile = std::min(stream.profile, other.profile);
     // Here 0 says that the receiver takes no AV1.
     stream.level = std::min(stream.level, other.level);
     stream.maxPicSize = std::min(stream.maxPicSize, other.maxPicSize);

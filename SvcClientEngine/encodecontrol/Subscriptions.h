@@ -72,7 +72,8 @@ KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, 
 // Whether every one of these receivers decodes AV1.
 bool AllTakeAV1(std::span<const KivVideoEncCapability> streams);
 
-// Lowers the limits of a stream to those of a subscription that it is to serve too.
+// Lowers the limits of a stream to those of a subscription that it is to serve too. The bitrate stays that of
+// the first: what the lines really carry is reported for each class.
 void MergeLimits(KivVideoEncCapability& stream, const KivVideoEncCapability& other);
 
 // Sorts the set as taken into classes, merges those of a class and fills the tables that the generators read.

@@ -114,10 +114,15 @@ TEST_F(AV1StreamsTest, HighFrameRateScreensTurnTheirLargestStream) {
     EXPECT_EQ(record.uLevel[1], 8);
     EXPECT_EQ(record.nAV1Speed, 7);
 
-    KivVideoEncCapability slow = large;
+    // Two receivers of one class get what both decode.
+    KivVideoEncCapability able = large;
+    able.profile = 1;
+    KivVideoEncCapability slow = WithAV1(large, 5, 8912896);
     slow.MaxDecodeRate = 62207999;  // 1920x1080 at just under 30 frames per second
-    ASSERT_EQ(Subscribe({slow}), ZEL_S_OK);
+    ASSERT_EQ(Subscribe({able, slow}), ZEL_S_OK);
     EXPECT_EQ(Record().encode_width[0], 1280);
+    EXPECT_EQ(Record().uLevel[0], 5);
+    EXPECT_EQ(Record().uProfile[0], 0);
 
     ASSERT_EQ(Subscribe({WithAV1(small, 12, 8912896)}), ZEL_S_OK);
     EXPECT_EQ(Record().codec_array[0], KIV_CODEC_AV1);

@@ -76,6 +76,10 @@ TEST_F(CameraStreamsTest, TwoReceiversShareAStreamThatTheUplinkCarriesOnce) {
     EXPECT_EQ(record.stream_index[1], 1);
     EXPECT_EQ(record.uProfileLevelIdc[1], kHighProfile | 40);
     EXPECT_EQ(sink.limits.back(), (RecordingSink::Limit{8160, 8160, 0}));
+
+    controller->SetMeetingVideoQuality(2);
+    ASSERT_EQ(Record().mode_num, 1);
+    EXPECT_EQ(Record().bandwidth_to_smoothsend[0], 3000000);  // not more than either takes
 }
 
 // A class whose own receiver cannot take it is not held to that receiver's bitrate.

@@ -82,6 +82,9 @@ TEST_F(CaptureTest, RegeneratesOnlyForAnotherFormat) {
     Offer({{1, 1280, 720, 5, 30}});
     Chosen();
     EXPECT_EQ(sink.modified, 1);
+    Offer({{1, 1280, 720, 5, 25}});
+    Chosen();
+    EXPECT_EQ(sink.modified, 2);
 }
 
 TEST_F(CaptureTest, TheCameraFollowsTheLargestStream) {

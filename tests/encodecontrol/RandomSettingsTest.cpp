@@ -211,6 +211,14 @@ bool Lists(const uint8_t* vids, uint32_t count, uint8_t vid) {
     return std::find(vids, vids + count, vid) != vids + count;
 }
 
+// Of the viewers of a class, the first one's bitrate counts.
+bool DecidesBitrate(const KivVideoEncCapability& viewer, const Walk& walk) {
+    KivSubscribedStreams classes{};
+    walk.controller->GetSubscribedStreams(&classes);
+    return std::ranges::any_of(std::span(classes.stStream, classes.uNumStreams),
+                               [&](const auto& first) { return first.aVids[0] == viewer.aVids[0]; });
+}
+
 void ExpectStreamSuits(const KivVideoEncCapability& viewer, const KivEncodeParam& record, int32_t i,
                        const Walk& walk) {
     const bool av1 = record.codec_array[i] == KIV_CODEC_AV1;
@@ -224,7 +232,7 @@ void ExpectStreamSuits(const KivVideoEncCapability& viewer, const KivEncodeParam
     ASSERT_LE(record.encode_height[i], std::max(shorter, fast_share ? 360u : 180u));
     ASSERT_TRUE(!av1 || record.encode_width[i] * record.encode_height[i] <= viewer.maxPicSize);
     ASSERT_TRUE(viewer.uMaxFPS == 0 || record.encode_frame_rate[i] <= viewer.uMaxFPS);
-    ASSERT_LE(record.max_bitrate[i], viewer.uMaxBitRate);
+    ASSERT_TRUE(record.max_bitrate[i] <= int64_t{viewer.uMaxBitRate} || !DecidesBitrate(viewer, walk));
     if (Lists(viewer.aVids, viewer.uNumVids, walk.reported_vid)) {
         ASSERT_LE(record.max_bitrate[i], walk.downlink);
     }

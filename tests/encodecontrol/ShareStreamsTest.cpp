@@ -142,9 +142,12 @@ TEST_F(ShareStreamsTest, TheLargestReceiverDecidesAndAllGetTheStream) {
         if (new_control) UseNewControl();
         ASSERT_EQ(Subscribe({Receiver(31, 3000000, {1})}), ZEL_S_OK);
         EXPECT_EQ(Record().encode_width[0], 1280);
-        ASSERT_EQ(Subscribe({Receiver(31, 3000000, {1}), Receiver(40, 3000000, {2, 3})}), ZEL_S_OK);
+        KivVideoEncCapability baseline = Receiver(31, 3000000, {1});
+        baseline.uProfileLevelID = 0x42E01F;
+        ASSERT_EQ(Subscribe({baseline, Receiver(40, 3000000, {2, 3})}), ZEL_S_OK);
         const KivEncodeParam record = Record();
         EXPECT_EQ(record.encode_width[0], 1920);
+        EXPECT_EQ(record.uProfileLevelIdc[0], 0x42E028);  // which both decode
         ASSERT_EQ(record.vids[0].nNumVids, 3);
         EXPECT_EQ(record.vids[0].aVidArray[2], 3);
     }
@@ -152,11 +155,13 @@ TEST_F(ShareStreamsTest, TheLargestReceiverDecidesAndAllGetTheStream) {
 
 TEST_F(ShareStreamsTest, AV1NeedsEveryReceiver) {
     controller->UpdateAV1Stat(true);
-    const KivVideoEncCapability large = WithAV1(Receiver(40, 3000000, {1}), 8, 2073600);
+    KivVideoEncCapability large = WithAV1(Receiver(40, 3000000, {1}), 8, 2073600);
+    large.profile = 1;
     for (const bool new_control : {false, true}) {
         if (new_control) UseNewControl();
         ASSERT_EQ(Subscribe({large, WithAV1(Receiver(31, 3000000, {2}), 8, 921600)}), ZEL_S_OK);
         EXPECT_EQ(Record().codec_array[0], KIV_CODEC_AV1);
+        EXPECT_EQ(Record().uProfile[0], 0);
         ASSERT_EQ(Subscribe({large, Receiver(31, 3000000, {2})}), ZEL_S_OK);
         EXPECT_EQ(Record().codec_array[0], KIV_CODEC_H264);
     }

@@ -130,7 +130,7 @@ TEST_F(SubscriptionTest, SubscriptionsOfAClassAreMergedOnlyWhileTheyAreAlike) {
               "                                Subscription is duplicated, and merge them!\n");
     ASSERT_EQ(Subscribed().uNumStreams, 1);
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 768);
-    EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 2000000);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 3000000);
     EXPECT_EQ(Subscribed().stStream[0].uProfileLevelID, kHighProfile | 31);
     EXPECT_EQ(Record().vids[0].nNumVids, 2);
 
@@ -153,12 +153,15 @@ TEST_F(SubscriptionTest, AStreamListsUpTo32Receivers) {
         for (uint8_t& entry : receiver.aVids) entry = vid++;
         receiver.uNumVids = 0xFFFFFFFF;  // more than the entry has room for
     }
-    ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
-    const KivEncodeParam record = Record();
-    ASSERT_EQ(record.mode_num, 1);
-    EXPECT_EQ(record.vids[0].nNumVids, 32);
-    EXPECT_EQ(record.vids[0].aVidArray[0], 100);
-    EXPECT_EQ(record.vids[0].aVidArray[31], 131);
+    for (const uint32_t source_type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
+        controller->SetSourceType(source_type);
+        ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
+        const KivEncodeParam record = Record();
+        ASSERT_EQ(record.mode_num, 1);
+        EXPECT_EQ(record.vids[0].nNumVids, 32);
+        EXPECT_EQ(record.vids[0].aVidArray[0], 100);
+        EXPECT_EQ(record.vids[0].aVidArray[31], 131);
+    }
 }
 
 TEST_F(SubscriptionTest, MaximumCapabilityBoundsReceiversOfTheSameLevel) {
