@@ -1,9 +1,9 @@
-#include "CKivCodecDecoderHolder.h"
+#include "CKivModule.h"
 #include "H264DecoderTarget.h"
 
 // The fuzzer counts in memory of the codec library, which must not be unloaded.
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
-    return torva::InitDecodeModule();
+    return torva::KivDecodeModule().Acquire();
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

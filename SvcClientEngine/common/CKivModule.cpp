@@ -8,8 +8,16 @@
 
 namespace torva {
 
-CKivSharedModule g_pDecodeModule("cobh264.dll");
-CKivSharedModule g_pEncModule("cobh264.dll");
+CKivSharedModule& KivDecodeModule() {
+    static auto& module =
+        *new CKivSharedModule("cobh264.dll", "CKivModule  Init decode Module g_pDecodeModule is");
+    return module;
+}
+
+CKivSharedModule& KivEncodeModule() {
+    static auto& module = *new CKivSharedModule("cobh264.dll", "CKivModule InitEncodeModule: pEncModule is ");
+    return module;
+}
 
 CKivModule::CKivModule(const char* file_name) : m_name(file_name ? file_name : "") {
     LoadModule();
@@ -52,6 +60,7 @@ int32_t CKivSharedModule::Acquire() {
         return -1;
     }
     ++m_uses;
+    KivLog(2, m_trace, static_cast<const void*>(m_module.get()));
     return 0;
 }
 

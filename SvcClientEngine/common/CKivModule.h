@@ -29,10 +29,12 @@ private:
     HMODULE m_module = nullptr;
 };
 
-// One library for the whole process: the first user loads it, the last one unloads it.
+// One library for the whole process: the first user loads it, the last one unloads it. Users hold it by a
+// CKivModuleUse.
 class CKivSharedModule {
 public:
-    explicit CKivSharedModule(const char* file_name) : m_file_name(file_name) {}
+    // The trace begins the log line of each new use.
+    CKivSharedModule(const char* file_name, const char* trace) : m_file_name(file_name), m_trace(trace) {}
 
     int32_t Acquire();  // 0, or -1 without memory. A missing library shows in its entry points
     void Release();
@@ -40,14 +42,16 @@ public:
     IKivModule* operator->() const { return m_module.get(); }
 
 private:
-    const char* m_file_name;
+    const char* const m_file_name;
+    const char* const m_trace;
     std::mutex m_lock;  // guards what follows
     std::unique_ptr<CKivModule> m_module;
     uint32_t m_uses = 0;
 };
 
-// The H.264 codec library.
-extern CKivSharedModule g_pDecodeModule;
-extern CKivSharedModule g_pEncModule;
+// The H.264 codec library. These are made by their first user and never end, since static objects may use them
+// before main begins and after it.
+CKivSharedModule& KivDecodeModule();
+CKivSharedModule& KivEncodeModule();
 
 }  // namespace torva

@@ -167,6 +167,10 @@ public:
         ++key_frames_lost;
         return ZEL_S_OK;
     }
+    KivResult OnDataNotSupported() override {
+        ++not_supported;
+        return ZEL_S_OK;
+    }
     KivResult OnLTRMarking(const uint8_t* marking) override {
         marks.emplace_back(marking, marking + 12);
         return ZEL_S_OK;
@@ -202,6 +206,7 @@ public:
     KivColorDescription colors{};
     std::function<void(uint32_t* width, uint32_t* height, VPPictureInfo* larger)> enlarge;
     int key_frames_lost = 0;
+    int not_supported = 0;
     std::string contents;  // as they changed
 };
 
@@ -229,8 +234,10 @@ inline KivPtr<IKivDecoder> MakeDecoder(DecoderOwner& owner, uint32_t video_type 
 
 inline KivResult Decode(IKivDecoder& decoder, const AccessUnit& unit) {
     uint8_t picture_out = 0;
-    return decoder.DecodeFrame(unit.time_stamp, unit.bytes.data(), static_cast<int32_t>(unit.bytes.size()),
-                               &picture_out, 1);
+    const KivResult result = decoder.DecodeFrame(unit.time_stamp, unit.bytes.data(),
+                                                 static_cast<int32_t>(unit.bytes.size()), &picture_out, 1);
+    EXPECT_TRUE(result == ZEL_S_OK || !picture_out);
+    return result;
 }
 
 // The last picture as FFmpeg shows it; an empty one when that is unsound.

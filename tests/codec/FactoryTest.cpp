@@ -64,6 +64,7 @@ TEST_F(Factory, RefusesRecordsAndLibrariesThatAreNone) {
     EXPECT_EQ(encoder->SetEncodeParam(nullptr), ZEL_E_POINTER);
     EXPECT_EQ(encoder->EncodeFrame(nullptr), ZEL_E_INVALIDARG);
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SOURCE_INFO, nullptr), ~0u);
+    for (const uint32_t forgotten : {7, 8}) EXPECT_EQ(encoder->SetOption(forgotten, nullptr), ZEL_S_OK);
     EXPECT_TRUE(MakeDecoder(shown));
 }
 

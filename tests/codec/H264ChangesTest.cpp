@@ -83,7 +83,7 @@ TEST_F(H264Changes, FollowNewRecordsInMidStream) {
 // A source of another kind needs another codec; so do options that the host sets from inside the data sink.
 TEST_F(H264Changes, SharingTakesItsOwnCodec) {
     const auto encoder =
-        MakeEncoder(MakeRecord({{640, 360, 500000}, {1280, 720, 1000000}}, KIV_CODEC_H264_SCALABLE), m_owner);
+        MakeEncoder(MakeRecord({{320, 180, 200000}, {640, 360, 500000}}, KIV_CODEC_H264_SCALABLE), m_owner);
     Run(*encoder, 3);
     EXPECT_EQ(m_owner.streams[0].back().last.data_drop_sink, nullptr);
     m_owner.streams.clear();
@@ -92,12 +92,14 @@ TEST_F(H264Changes, SharingTakesItsOwnCodec) {
         m_owner.on_output = nullptr;
     };
     Run(*encoder, 2);
+    EXPECT_EQ(m_owner.streams.size(), 2u);
     for (auto& [stream, units] : m_owner.streams) {
         ASSERT_EQ(units.size(), 2u);
         EXPECT_EQ(units[0].frame_type, KIV_FRAME_P);
         EXPECT_EQ(units[1].frame_type, KIV_FRAME_IDR);
         EXPECT_EQ(units[1].last.source_type, KIV_SOURCE_SHARE);
         EXPECT_EQ(units[1].last.priority, 0u);
+        EXPECT_TRUE(units[1].last.vcl) << "units behind the one that ends the picture";
         ASSERT_NE(units[1].last.data_drop_sink, nullptr);
     }
     m_owner.streams.clear();
@@ -114,14 +116,26 @@ TEST_F(H264Changes, SharingTakesItsOwnCodec) {
     EXPECT_TRUE(is_key(5));
     EXPECT_TRUE(is_key(0));
     EXPECT_TRUE(is_key(0));
+
+    SetSource(*encoder, KIV_SOURCE_VIDEO);
+    Run(*encoder, 1);
+    for (const auto& [stream, units] : m_owner.streams) {
+        EXPECT_EQ(units.back().frame_type, KIV_FRAME_IDR);
+        EXPECT_TRUE(units.back().last.vcl) << stream;
+    }
 }
 
 TEST_F(H264Changes, AnEncoderCanStartAnew) {
     const KivEncodeParam record = MakeRecord({{320, 180, 300000}});
+    const KivEncodeParam other = MakeRecord({{160, 90, 100000}});
     const auto encoder = MakeEncoder(record, m_owner);
     for (int round = 0; round < 2; ++round) {
-        Run(*encoder, 2);
+        Run(*encoder, 1);
+        EXPECT_EQ(encoder->Init(&other, &m_owner), ZEL_S_OK);  // has no effect
+        Run(*encoder, 1);
+        EXPECT_EQ(m_owner.streams[0].back().last.data_drop_sink, nullptr);
         EXPECT_EQ(Look(0).key_frames, 1);
+        SetSource(*encoder, KIV_SOURCE_SHARE);
         EXPECT_EQ(encoder->Uninit(), ZEL_S_OK);
         EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
         EXPECT_EQ(encoder->Uninit(), ZEL_S_OK);
@@ -132,8 +146,9 @@ TEST_F(H264Changes, AnEncoderCanStartAnew) {
 }
 
 TEST_F(H264Changes, GoOnAfterEachFailureOfTheLibrary) {
-    for (const char* call : {"BrovCreateSVCEncoder", "CodecEncoder::Open", "CodecEncoder::SetParam",
-                             "CodecEncoder::GetParam", "CodecEncoder::EncodePicture", "CodecEncoder::Close"}) {
+    for (const std::string call :
+         {"BrovCreateSVCEncoder", "CodecEncoder::Open", "CodecEncoder::SetParam", "CodecEncoder::GetParam",
+          "CodecEncoder::EncodePicture", "CodecEncoder::Close"}) {
         for (const bool new_codec : {false, true}) {
             SCOPED_TRACE(testing::Message() << call << (new_codec ? " of a new codec" : ""));
             m_owner.streams.clear();
@@ -141,9 +156,11 @@ TEST_F(H264Changes, GoOnAfterEachFailureOfTheLibrary) {
             Run(*encoder, 2);
             const KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 400000}});
             encoder->SetEncodeParam(&record);
-            KivTesting::FailNext(call, 5);
+            KivTesting::FailNext(call.c_str(), 5);
             if (new_codec) SetSource(*encoder, KIV_SOURCE_SHARE);
-            Encode(*encoder, MakePicture(640, 360, m_time), m_time);
+            const bool no_codec = new_codec && (call == "BrovCreateSVCEncoder" || call == "CodecEncoder::Open");
+            EXPECT_EQ(Encode(*encoder, MakePicture(640, 360, m_time), m_time),
+                      no_codec || call == "CodecEncoder::EncodePicture" ? ZEL_E_FAIL : ZEL_S_OK);
             KivTesting::Reset();
 
             // What the picture in between left behind does not disturb the next one.

@@ -56,7 +56,7 @@ TEST_F(H264Decoder, GivesPicturesInTheWantedType) {
     const auto is_rgb = [](uint32_t type) { return type >= zel::ZelRGB24 && type <= zel::ZelBGR24Flip; };
     uint32_t seen = 0;
     for (uint32_t type = 1; type <= 20; ++type) {
-        decoder->SetOption(DECODER_CONFIG_VIDEO_TYPE, &type);
+        EXPECT_EQ(decoder->SetOption(DECODER_CONFIG_VIDEO_TYPE, &type), ZEL_S_OK);
         shown.on_picture = [&](IKivVideoSample* sample) {
             KivVideoFormat format{};
             sample->GetVideoFormat(&format);
@@ -76,8 +76,7 @@ TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {
     DecoderOwner shown;
     shown.enlarge = [&](uint32_t* width, uint32_t* height, VPPictureInfo* picture) {
         EXPECT_EQ(*width, 320u);
-        *width = 640;
-        *height = 360;
+        *width = *height = 1;  // the picture itself has its size
         for (int i = 0; i < 3; ++i) picture->planes[i] = larger.Plane(i);
         picture->strides[0] = picture->width = 640;
         picture->strides[1] = 320;
@@ -85,6 +84,7 @@ TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {
     };
     const auto decoder = MakeDecoder(shown);
     Decode(*decoder, stream[0]);
+    EXPECT_EQ(decoder->SetDecoderFlag(1), ZEL_S_OK);
     shown.enlarge = nullptr;
     Decode(*decoder, stream[1]);
     ASSERT_EQ(shown.pictures.size(), 2u);
@@ -103,10 +103,18 @@ TEST_F(H264Decoder, TellsItsSinkWhatTheStreamSays) {
     DecoderOwner shown;
     const auto decoder = MakeDecoder(shown, zel::ZelI420, KIV_CODEC_H264_SCALABLE);
     const uint8_t on = 1;
-    decoder->SetOption(DECODER_CONFIG_CONTENT_SEI, &on);
+    KivTesting::FailNext("CodecDecoder::SetParam", 9);
+    EXPECT_EQ(decoder->SetOption(DECODER_CONFIG_CONTENT_SEI, &on), 9u);
+    EXPECT_EQ(decoder->SetOption(DECODER_CONFIG_CONTENT_SEI, &on), ZEL_S_OK);
+    decoder->SetP2Pmode(on);
+    KivTesting::KeepLog(2);
     EXPECT_EQ(Decode(*decoder, {5, kPicture}), ZEL_E_PLATFORM);  // without its parameter sets
     EXPECT_EQ(shown.key_frames_lost, 1);
-    const Bytes picture = Join(kSpsWithColours, kPicture);
+    EXPECT_EQ(Decode(*decoder, {6, kPictureOf444}), ZEL_E_PLATFORM);
+    EXPECT_EQ(shown.not_supported, 1);
+    Bytes sps = kSpsWithColours;
+    sps[13] = 0xc0;  // matrix 1
+    const Bytes picture = Join(sps, kPicture);
     Bytes moving_content = kSharpContent;
     moving_content[23] = 0x11;  // 0x17
     for (const Bytes& content : {moving_content, kSharpContent, kSharpContent}) {
@@ -114,12 +122,18 @@ TEST_F(H264Decoder, TellsItsSinkWhatTheStreamSays) {
     }
     EXPECT_EQ(shown.pictures.size(), 3u);
     EXPECT_EQ(shown.contents, "motion sharp ");
-    const KivColorDescription& colors = shown.colors;
-    EXPECT_EQ((Bytes{colors.signal_present, colors.full_range, colors.description_present, colors.primaries,
-                     colors.transfer, colors.matrix}),
-              (Bytes{1, 1, 1, 9, 14, 9}));
+    const auto get_colors = [&colors = shown.colors] {
+        return Bytes{colors.signal_present, colors.full_range, colors.description_present,
+                     colors.primaries,      colors.transfer,   colors.matrix};
+    };
+    EXPECT_EQ(get_colors(), (Bytes{1, 1, 1, 9, 14, 1}));
+    EXPECT_NE(KivTesting::TakeLog().find("nIDR_pic_id = 0 nLast_correct_frame_num = 0,"), std::string::npos);
     // Every sound key frame is kept as a long-term reference.
     EXPECT_EQ(shown.marks, std::vector<Bytes>(3, Bytes{0, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0}));
+
+    sps[11] = 0xc1;  // without the description
+    EXPECT_EQ(Decode(*decoder, {20, Join(sps, kPicture)}), ZEL_S_OK);
+    EXPECT_EQ(get_colors(), (Bytes{1, 1, 0, 2, 2, 2}));
 }
 
 TEST_F(H264Decoder, StartsAnewAfterReset) {
@@ -128,6 +142,7 @@ TEST_F(H264Decoder, StartsAnewAfterReset) {
     auto decoder = MakeDecoder(shown);
     Decode(*decoder, stream[0]);
     EXPECT_EQ(decoder->Reset(zel::ZelI420, 7, 0), ZEL_E_NOTIMPL);
+    EXPECT_EQ(decoder->Init(zel::ZelI420, 7, 0, &shown), ZEL_E_NOTIMPL);
     EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_E_POINTER);
     EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264_SCALABLE, 0), ZEL_S_OK);
     EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_S_OK);

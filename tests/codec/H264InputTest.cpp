@@ -51,6 +51,7 @@ TEST_F(H264Input, TakesOtherTypesAndScalesBeforeCodingWhereAsked) {
         for (const bool scales : {false, true}) {
             const Picture source = MakePicture(size.width, size.height, m_time);
             EXPECT_EQ(encoder->EncodeFrame(MakeNV12(source, m_time++).Get()), ZEL_S_OK);
+            EXPECT_EQ(m_owner.streams[0].back().time_stamp, TimeOf(m_time - 1));
             const Picture decoded = Decoded();
             EXPECT_EQ(decoded.width, size.coded_width);
             EXPECT_EQ(decoded.height, size.coded_height);
@@ -62,6 +63,22 @@ TEST_F(H264Input, TakesOtherTypesAndScalesBeforeCodingWhereAsked) {
     const Picture decoded = Decoded();
     const Picture source = MakePicture(320, 180, m_time - 1);
     for (const int plane : {1, 2}) EXPECT_NEAR(decoded.Plane(plane)[5000], source.Plane(plane)[5000], 4);
+}
+
+// They are turned against the record, which is landscape, and stay so whatever makes the encoder look again.
+TEST_F(H264Input, KeepsTheSizeOfSquarePictures) {
+    for (const uint8_t downsampling : {0, 1}) {
+        const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
+        encoder->SetOption(ENCODER_CONFIG_DOWNSAMPLING, &downsampling);
+        for (int i = 0; i < 4; ++i) {
+            encoder->SetOption(ENCODER_CONFIG_ENABLE_ADAPTIVE_FPS_ADJUSTMENT, &downsampling);
+            Run(*encoder, 1, 360, 360);
+            const AccessUnit& unit = m_owner.streams[0].back();
+            EXPECT_EQ(unit.last.width, 180u);
+            EXPECT_EQ(unit.last.height, 320u);
+            EXPECT_EQ(unit.frame_type, i ? KIV_FRAME_P : KIV_FRAME_IDR);
+        }
+    }
 }
 
 TEST_F(H264Input, TakesPlanarRGBAndRefusesWhatHasNoPlanes) {
@@ -177,7 +194,8 @@ TEST_F(H264Input, GivesAPauseFrameThatStandsAlone) {
 }
 
 TEST_F(H264Input, KeepsTheFrameRateButLetsKeyFramesPass) {
-    const auto encoder = MakeEncoder(MakeRecord({{160, 90, 100000, 10}}), m_owner);
+    const KivEncodeParam record = MakeRecord({{160, 90, 100000, 10}});
+    const auto encoder = MakeEncoder(record, m_owner);
     Run(*encoder, 30);
     const size_t before = m_owner.streams[0].size();
     Run(*encoder, 30);
@@ -188,6 +206,17 @@ TEST_F(H264Input, KeepsTheFrameRateButLetsKeyFramesPass) {
         EXPECT_EQ(m_owner.streams[0].back().time_stamp, TimeOf(m_time - 1));
         EXPECT_EQ(m_owner.streams[0].back().frame_type, KIV_FRAME_IDR);
     }
+    const uint32_t realtime = 1;
+    encoder->SetOption(ENCODER_CONFIG_REALTIME_APP, &realtime);
+    m_owner.streams.clear();
+    Run(*encoder, 10);
+    EXPECT_EQ(m_owner.streams[0].size(), 10u);
+    encoder->Uninit();  // which ends that
+    encoder->Init(&record, &m_owner);
+    encoder->SetDataSink(&m_owner);
+    m_owner.streams.clear();
+    Run(*encoder, 10);
+    EXPECT_EQ(m_owner.streams[0].size(), 5u);
     const KivEncodeParam nothing{};
     encoder->SetEncodeParam(&nothing);
     m_owner.streams.clear();

@@ -1,3 +1,4 @@
+#include "CKivH264SvcDecoder.h"
 #include "CodecSession.h"
 
 namespace kivtest {
@@ -68,7 +69,23 @@ TEST_F(H264Loss, AsksForAKeyFrameUntilOneArrives) {
             };
             EXPECT_EQ(count("CKivH264SvcDecoder::DecodeFrame: "), damaged);
             EXPECT_EQ(count("CKivH264SvcDecoder::DecodeFrame recovered from error"), damaged);
+            if (!damaged) continue;
+            const uint32_t first_failure = stream[c.told.find_first_of("Kd")].time_stamp;
+            EXPECT_EQ(count("m_uFirstFailedDecodingTimestamp= " + std::to_string(first_failure) + ","), 1);
         }
+    }
+}
+
+TEST_F(H264Loss, KeepsDamagedPicturesBackWhereAsked) {
+    const std::vector<AccessUnit> stream = MakeStream(KIV_CODEC_H264, 16);
+    for (const uint32_t concealment : {0, 7}) {
+        DecoderOwner shown;
+        const auto decoder = MakeDecoder(shown);
+        decoder->SetOption(DECODER_CONFIG_ERROR_CON_IDC, &concealment);
+        for (const AccessUnit& unit : stream) {
+            if (&unit != &stream[4]) Decode(*decoder, unit);
+        }
+        EXPECT_EQ(shown.pictures.size(), concealment ? 15u : 12u);
     }
 }
 

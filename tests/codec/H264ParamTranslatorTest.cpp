@@ -15,7 +15,8 @@ std::string Describe(const CKivH264ParamTranslator& translator) {
          << "fps T" << codec.temporal_layer_num << " rc" << codec.rc_mode << " " << codec.target_bitrate << "/"
          << codec.max_bitrate << " idr" << codec.uiIntraPeriod << " ltr"
          << (codec.enable_long_term_reference ? codec.ltr_ref_num : 0) << " cabac"
-         << codec.iEntropyCodingModeFlag << " threads" << codec.iMultipleThreadIdc;
+         << codec.iEntropyCodingModeFlag << " threads" << codec.iMultipleThreadIdc
+         << (translator.WantsFrameRateFilter() ? "" : " unfiltered");
     for (int32_t i = 0; i < codec.spatial_layer_num; ++i) {
         const CodecLayerParam& layer = codec.layers[i];
         text << "\n"
@@ -23,7 +24,7 @@ std::string Describe(const CKivH264ParamTranslator& translator) {
              << "/" << layer.max_layer_bitrate << " q" << layer.min_qp << "-" << layer.max_qp << " slices"
              << layer.slice_mode << ":"
              << (layer.slice_mode == CODEC_SLICE_SIZE ? layer.max_nalu_size : layer.slice_count);
-        const KivStreamVids& vids = translator.Record().vids[i];
+        const KivStreamVids& vids = translator.FittedRecord().vids[i];
         for (int vid = 0; vid < vids.nNumVids; ++vid) text << " v" << int{vids.aVidArray[vid]};
     }
     return text.str();
@@ -41,6 +42,7 @@ protected:
         return options;
     }
 
+    KivTestScope m_scope;
     zel::ZELIdentity m_identity;
     CKivH264ParamTranslator m_translator{{m_identity, this}};
     KivVideoStrategies m_strategies{};
@@ -92,6 +94,14 @@ const Case kCases[] = {
      },
      "1280x720 use0 30fps T2 rc3 100000/120000 idr320 ltr2 cabac0 threads1\n"
      "160x90@30 100000/120000 q22-35 slices0:1 v20"},
+    {"finer quantisers for small streams",
+     {{640, 360, 600000}, {640, 368, 600000}},
+     kHd,
+     KIV_SOURCE_VIDEO,
+     [](auto&, auto& options) { options.adaptive_frame_rate = options.m_bSimulcastAVC = true; },
+     "1280x720 use0 30fps T2 rc3 1200000/1440000 idr0 ltr2 cabac0 threads1\n"
+     "640x360@30 600000/720000 q18-35 slices1:4 v20\n"
+     "640x368@30 600000/720000 q22-35 slices1:4 v21"},
     {"portrait streams, landscape picture",
      {{180, 320, 200000}, {360, 640, 600000}},
      kHd,
@@ -100,6 +110,34 @@ const Case kCases[] = {
      "1280x720 use0 30fps T3 rc3 800000/960000 idr0 ltr2 cabac0 threads1\n"
      "320x180@30 200000/240000 q18-35 slices1:4 v20\n"
      "640x360@30 600000/720000 q18-35 slices1:4 v21"},
+    {"square picture",
+     {{320, 180, 200000}, {640, 360, 600000}},
+     {720, 720, 30},
+     KIV_SOURCE_VIDEO,
+     {},
+     "720x720 use0 30fps T3 rc3 800000/960000 idr0 ltr2 cabac0 threads1\n"
+     "180x320@30 200000/240000 q18-35 slices1:4 v20\n"
+     "360x640@30 600000/720000 q18-35 slices1:4 v21"},
+    {"odd sizes",
+     {{341, 192, 200000}, {683, 385, 600000}},
+     {683, 385, 30},
+     KIV_SOURCE_VIDEO,
+     {},
+     "683x385 use0 30fps T3 rc3 800000/960000 idr0 ltr2 cabac0 threads1\n"
+     "340x192@30 200000/240000 q18-35 slices1:4 v20\n"
+     "682x384@30 600000/720000 q18-35 slices1:4 v21"},
+    {"numbers that no stream has",
+     {{320, 180, 0}, {480, 270, 0}, {640, 360, 0}, {1280, 720, 0}},
+     {640, 360, 30},
+     KIV_SOURCE_SVS,
+     [](auto& record, auto&) {
+         std::fill(std::begin(record.max_target_bitrate), std::end(record.max_target_bitrate), INT32_MAX);
+         std::fill(std::begin(record.max_bitrate), std::end(record.max_bitrate), INT32_MIN);
+     },
+     "640x360 use0 30fps T3 rc1 833333333/1050000000 idr0 ltr2 cabac0 threads1\n"
+     "320x180@30 250000000/350000000 q26-36 slices1:4 v20\n"
+     "480x270@30 250000000/350000000 q26-36 slices1:4 v21\n"
+     "640x360@30 333333333/466666666 q26-36 slices1:4 v22 v23"},
     {"picture below the top stream",
      kThree,
      {640, 360, 30},
@@ -127,9 +165,9 @@ const Case kCases[] = {
      {{320, 180, 200000}, {640, 360, 600000, 7.5}},
      {640, 360, 15},
      KIV_SOURCE_FILE,
-     {},
-     "640x360 use0 15fps T2 rc3 800000/960000 idr0 ltr2 cabac0 threads1\n"
-     "320x180@15 200000/240000 q0-0 slices1:4 v20\n"
+     [](auto& record, auto&) { record.max_bitrate[0] = 100000; },
+     "640x360 use0 15fps T2 rc3 800000/920000 idr0 ltr2 cabac0 threads1\n"
+     "320x180@15 200000/200000 q0-0 slices1:4 v20\n"
      "640x360@7.5 600000/720000 q0-0 slices1:4 v21"},
     {"streams of lower rates",
      {{160, 90, 100000, 5}, {320, 180, 200000, 7.5}, {640, 360, 600000}},
@@ -171,7 +209,7 @@ const Case kCases[] = {
      {1920, 1080, 10},
      KIV_SOURCE_SHARE,
      [](auto& record, auto&) { record.enable_periodic_intra = 1; },
-     "1920x1080 use1 10fps T1 rc2 2000000/2400000 idr640 ltr4 cabac0 threads1\n"
+     "1920x1080 use1 10fps T1 rc2 2000000/2400000 idr640 ltr4 cabac0 threads1 unfiltered\n"
      "1920x1080@10 2000000/2400000 q0-0 slices1:4 v20"},
     {"shared screen with temporal layers",
      {{1920, 1080, 2000000}},
@@ -181,7 +219,7 @@ const Case kCases[] = {
          record.enable_long_term_reference = 2;
          options.as_strategy = 4;
      },
-     "1920x1080 use1 10fps T4 rc2 2000000/2400000 idr0 ltr4 cabac0 threads1\n"
+     "1920x1080 use1 10fps T4 rc2 2000000/2400000 idr0 ltr4 cabac0 threads1 unfiltered\n"
      "1920x1080@10 2000000/2400000 q0-0 slices1:4 v20"},
     {"shared screen that moves",
      {{1920, 1080, 2000000}},
@@ -192,7 +230,7 @@ const Case kCases[] = {
          options.as_strategy = 2;
          options.m_uTemporalLayerNum = 2;
      },
-     "1920x1080 use1 10fps T2 rc3 2000000/2400000 idr0 ltr0 cabac0 threads1\n"
+     "1920x1080 use1 10fps T2 rc3 2000000/2400000 idr0 ltr0 cabac0 threads1 unfiltered\n"
      "1920x1080@10 2000000/2400000 q0-0 slices1:4 v20"},
     {"fast sharing in a small window",
      {{640, 360, 600000}, {1920, 1080, 3000000}},
@@ -202,6 +240,21 @@ const Case kCases[] = {
      "960x600 use0 30fps T3 rc1 3600000/4320000 idr0 ltr2 cabac0 threads1\n"
      "320x200@30 600000/720000 q22-38 slices1:4 v20\n"
      "960x600@30 3000000/3600000 q22-38 slices1:4 v21"},
+    {"fast sharing in a low window",
+     {{640, 360, 600000}, {1920, 1080, 3000000}},
+     {1920, 600, 30},
+     KIV_SOURCE_SHARE_HIGH_FPS,
+     {},
+     "1920x600 use0 30fps T3 rc1 3600000/4320000 idr0 ltr2 cabac0 threads1\n"
+     "640x200@30 600000/720000 q22-38 slices1:4 v20\n"
+     "1920x600@30 3000000/3600000 q22-38 slices1:4 v21"},
+    {"fast sharing of one stream in a slightly smaller window",
+     {{672, 392, 600000}},
+     {640, 360, 30},
+     KIV_SOURCE_SHARE_HIGH_FPS,
+     {},
+     "640x360 use0 30fps T3 rc1 600000/0 idr0 ltr2 cabac0 threads1\n"
+     "640x360@30 600000/720000 q22-38 slices1:4 v20"},
     {"six streams",
      {{160, 90, 100000},
       {320, 180, 200000},
@@ -231,6 +284,26 @@ TEST_F(H264ParamTranslator, FitsTheCodecToRecordPictureAndSource) {
     }
 }
 
+TEST_F(H264ParamTranslator, ForgetsTheStreamsOfTheLastRecord) {
+    KivEncodeParam record = MakeRecord(kThree);
+    record.min_qp[0] = 20;
+    m_translator.Reset(record);
+    Translate(kHd, SourceOf(KIV_SOURCE_FILE));
+    m_translator.SetRecord(MakeRecord({{640, 360, 600000}}));
+    EXPECT_EQ(Translate({320, 180, 30}, SourceOf(KIV_SOURCE_FILE)),
+              "320x180 use0 30fps T3 rc3 600000/0 idr0 ltr2 cabac0 threads1\n"
+              "320x180@30 600000/720000 q0-0 slices1:4 v20");
+}
+
+TEST_F(H264ParamTranslator, BoundsTheCountOfStreams) {
+    KivEncodeParam record = MakeRecord(kThree);
+    for (const auto& [set, taken] : {std::pair{INT32_MIN, 3}, {0, 3}, {5, 5}, {INT32_MAX, 6}}) {
+        record.stream_count = set;
+        m_translator.SetRecord(record);
+        EXPECT_EQ(m_translator.Record().stream_count, taken);
+    }
+}
+
 TEST_F(H264ParamTranslator, ChoosesTheRateControlByRecordAndSource) {
     KivEncodeParam record = MakeRecord({{640, 360, 600000}});
     m_translator.Reset(record);
@@ -252,14 +325,16 @@ TEST_F(H264ParamTranslator, GivesAStreamNoMoreReceiversThanItHasRoomFor) {
         std::fill_n(vids.aVidArray, 15, static_cast<uint8_t>(&vids - record.vids + 1));
     }
     m_translator.Reset(record);
+    KivTesting::KeepLog(0);
     Translate({320, 180, 30}, SourceOf(KIV_SOURCE_VIDEO));
-    const KivStreamVids& merged = m_translator.Record().vids[0];
+    EXPECT_NE(KivTesting::TakeLog().find("some vids are not assigned!"), std::string::npos);
+    const KivStreamVids& merged = m_translator.FittedRecord().vids[0];
     EXPECT_EQ(merged.nNumVids, 32);
     EXPECT_EQ(merged.aVidArray[14], 1);
     EXPECT_EQ(merged.aVidArray[15], 2);
     EXPECT_EQ(merged.aVidArray[31], 3);
     Translate(kHd, SourceOf(KIV_SOURCE_VIDEO));
-    EXPECT_EQ(m_translator.Record().vids[0].nNumVids, 15);
+    EXPECT_EQ(m_translator.FittedRecord().vids[0].nNumVids, 15);
 }
 
 TEST_F(H264ParamTranslator, TakesTheCodecsWishForAnotherFrameRate) {
@@ -285,6 +360,11 @@ TEST_F(H264ParamTranslator, TakesTheCodecsWishForAnotherFrameRate) {
     get_rates();
     EXPECT_FALSE(wish(0, 0));
     EXPECT_EQ(get_rates(), (std::array{30.f, 30.f, 30.f}));
+
+    m_translator.SetRecord(MakeRecord({{160, 90, 100000}}));  // ten will do
+    get_rates();
+    EXPECT_TRUE(m_translator.GetSuggestFPS({1, 10, 0, {}}, 0));
+    EXPECT_EQ(get_rates()[0], 10);
 }
 
 TEST_F(H264ParamTranslator, FollowsStrategies) {
@@ -330,6 +410,8 @@ TEST_F(H264ParamTranslator, CarriesTheSharingStrategyOver) {
     EXPECT_EQ(get_mode({3, 0}), CODEC_RC_REALTIME);
     EXPECT_EQ(get_mode({4, 10}), CODEC_RC_OFF);
     EXPECT_EQ(m_translator.CodecParam().layers[0].layer_qp, 4);
+    EXPECT_EQ(get_mode({3, 1}), CODEC_RC_SCREEN);
+    EXPECT_EQ(get_mode({}), CODEC_RC_REALTIME);
     EXPECT_EQ(get_mode({}), CODEC_RC_SCREEN);
 }
 

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "CodecSession.h"
@@ -69,6 +70,20 @@ TEST_F(EncoderThreads, SteerWhileItCodes) {
     Encode(*encoder, source, m_time);
     ASSERT_EQ(m_owner.streams.size(), 2u);
     EXPECT_GT(GetLumaPsnr(*Judge().Decode(m_owner.streams[1].front().bytes), source), 25);
+}
+
+// The data sink may wait for a lock that another thread holds while it asks for a key frame.
+TEST_F(EncoderThreads, AskForKeyFramesWhileItDelivers) {
+    const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
+    std::future<KivResult> request;
+    m_owner.on_output = [&](const KivEncodedOutput&) {
+        if (request.valid()) return;
+        request = std::async(std::launch::async, [&] { return encoder->EncodeKeyFrame(1, -1); });
+        EXPECT_EQ(request.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    };
+    Run(*encoder, 2, 320, 180);
+    EXPECT_EQ(request.get(), ZEL_S_OK);
+    EXPECT_EQ(m_owner.streams[0].back().frame_type, KIV_FRAME_IDR);
 }
 
 // Encoders and decoders come and go on several threads: the library is loaded once and goes with the last user.

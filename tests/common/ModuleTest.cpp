@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "CKivModule.h"
+#include "CKivModuleUse.h"
 #include "KivModuleHandle.h"
 #include "KivTesting.h"
 
@@ -11,6 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using torva::CKivModule;
+using torva::CKivModuleUse;
 using torva::CKivSharedModule;
 
 class Module : public testing::Test {
@@ -26,7 +27,7 @@ protected:
 };
 
 TEST_F(Module, IsLoadedForTheFirstUserUntilTheLastOneLeaves) {
-    CKivSharedModule module("neighbour.dll");
+    CKivSharedModule module("neighbour.dll", "use of ");
     EXPECT_EQ(module.Acquire(), 0);
     EXPECT_EQ(module.Acquire(), 0);
     const auto answer = reinterpret_cast<int (*)()>(module->GetProcAddress("GetAnswer"));
@@ -43,6 +44,25 @@ TEST_F(Module, IsLoadedForTheFirstUserUntilTheLastOneLeaves) {
     EXPECT_EQ(module.Acquire(), 0);
     EXPECT_NE(module->GetProcAddress("GetAnswer"), nullptr);
     module.Release();
+}
+
+TEST_F(Module, IsSharedByUsesThatGiveItBackOnce) {
+    CKivSharedModule module("neighbour.dll", "use of ");
+    int (*answer)() = nullptr;
+    {
+        CKivModuleUse first(module);
+        CKivModuleUse second(module);
+        EXPECT_FALSE(first.Find(answer, "GetAnswer"));
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(first.Acquire(), 0);
+        EXPECT_EQ(second.Acquire(), 0);
+        for (int i = 0; i < 2; ++i) first.Release();
+        EXPECT_FALSE(first.Find(answer, "GetAnswer"));
+        ASSERT_TRUE(second.Find(answer, "GetAnswer"));
+        EXPECT_EQ(answer(), 42);
+        EXPECT_FALSE(second.Find(answer, "GetQuestion"));
+        EXPECT_EQ(answer, nullptr);
+    }
+    EXPECT_FALSE(IsLoaded("neighbour.dll"));
 }
 
 TEST_F(Module, MissingHasNoEntryPointsAndSaysWhy) {

@@ -1,15 +1,12 @@
 #pragma once
 
+#include "CKivModuleUse.h"
 #include "KivResult.h"
 #include "cobh264.h"
 
 namespace torva {
 
-// A counted load of the H.264 library for decoding. -1: no memory.
-int32_t InitDecodeModule();
-int32_t UninitDecodeModule();
-
-// One decoder of the H.264 library, with the use of the library that it needs.
+// One decoder of the H.264 library, with the share of the library that it needs.
 class CKivCodecDecoderHolder {
 public:
     CKivCodecDecoderHolder() = default;
@@ -25,9 +22,9 @@ public:
     explicit operator bool() const { return m_decoder != nullptr; }
 
 private:
+    CKivModuleUse m_library{KivDecodeModule()};
     CodecDecoder* m_decoder = nullptr;
     BrovDestroyDecoderProc m_destroy = nullptr;
-    bool m_uses_module = false;
 };
 
 }  // namespace torva

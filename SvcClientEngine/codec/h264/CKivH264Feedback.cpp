@@ -22,7 +22,25 @@ void CKivH264Feedback::Add(int32_t option, const void* value, size_t size) {
     m_Waiting.push_back(report);
 }
 
-void CKivH264Feedback::ApplyTo(CodecEncoder& codec, const KivSpeaker& speaker) {
+void CKivH264Feedback::ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam& record,
+                                      const KivSpeaker& speaker) {
+    const uint32_t requested = m_uKeyFrames.exchange(0);
+    for (int32_t layer = -1; layer < kMaxEncodeStreams; ++layer) {
+        if ((requested >> (layer + 1) & 1) == 0) continue;
+        const int32_t result = codec.ForceIntraPicture(1, layer);
+        const int32_t stream = layer >= 0 ? record.stream_index[layer] : -1;
+        if (result != 0) {
+            KivLog(0, "CKivH264SvcEncoder::EncodeKeyFrame returns error! lret=", result, ", iDid=", stream, ",",
+                   speaker);
+        } else {
+            KivLog(2, "CKivH264SvcEncoder::EncodeKeyFrame Succeed, lret=", result, ", iDid=", stream, ",",
+                   speaker);
+        }
+    }
+}
+
+void CKivH264Feedback::ApplyTo(CodecEncoder& codec, const KivEncodeParam& record, const KivSpeaker& speaker) {
+    ForceKeyFrames(codec, record, speaker);
     m_Applying.clear();
     {
         std::lock_guard lock(m_lock);

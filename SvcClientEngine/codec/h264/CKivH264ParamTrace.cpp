@@ -5,14 +5,14 @@
 namespace torva {
 
 void CKivH264ParamTranslator::TraceRecord() const {
-    KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam() input encode parammode_num=", m_Record.mode_num,
-           ", rc_mode=", m_Record.rc_mode);
-    for (int32_t i = 0; i < m_Record.mode_num; ++i) {
+    KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam() input encode parammode_num=", m_Fitted.mode_num,
+           ", rc_mode=", m_Fitted.rc_mode);
+    for (int32_t i = 0; i < m_Fitted.mode_num; ++i) {
         KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam() input encode param: spatial ", i,
-               ": encode_width=", m_Record.encode_width[i], ", encode_height=", m_Record.encode_height[i],
+               ": encode_width=", m_Fitted.encode_width[i], ", encode_height=", m_Fitted.encode_height[i],
                ", encode_frame_rate=", m_Record.encode_frame_rate[i],
-               ", max_target_bitrate=", m_Record.max_target_bitrate[i],
-               ", max_bitrate=", m_Record.max_bitrate[i], ", nNumVids=", m_Record.vids[i].nNumVids);
+               ", max_target_bitrate=", m_Fitted.max_target_bitrate[i],
+               ", max_bitrate=", m_Fitted.max_bitrate[i], ", nNumVids=", m_Fitted.vids[i].nNumVids);
     }
 }
 

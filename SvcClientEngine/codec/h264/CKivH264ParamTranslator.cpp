@@ -8,6 +8,8 @@ namespace torva {
 namespace {
 
 constexpr double kSvsHeadroom = 1.4;  // of the maximum over the target
+// Hosts make records too: the sums over all layers, with their headroom, must fit the codec's 32 bits.
+constexpr int32_t kMaxBitrate = 250'000'000;
 
 // The lowest frame rate that the codec may suggest, by picture size.
 int32_t MinFrameRate(int32_t width, int32_t height) {
@@ -63,13 +65,13 @@ void CKivH264ParamTranslator::Reset(const KivEncodeParam& record) {
 
 void CKivH264ParamTranslator::SetRecord(const KivEncodeParam& record) {
     m_Record = record;
+    m_Record.stream_count = std::clamp(record.stream_count, record.mode_num, kMaxEncodeStreams);
     for (int32_t i = 0; i < kMaxEncodeStreams; ++i) {
-        auto& vids = m_Record.vids[i];
-        vids.nNumVids = std::min<uint8_t>(vids.nNumVids, kMaxStreamVids);
-        m_Vids[i] = vids;
+        m_Record.max_target_bitrate[i] = std::clamp(record.max_target_bitrate[i], 0, kMaxBitrate);
+        m_Record.max_bitrate[i] = std::clamp(record.max_bitrate[i], 0, kMaxBitrate);
+        m_Record.vids[i].nNumVids = std::min<uint8_t>(record.vids[i].nNumVids, kMaxStreamVids);
     }
     std::fill(std::begin(m_SvcEncodingParam.layers), std::end(m_SvcEncodingParam.layers), CodecLayerParam{});
-    m_iActualFrameRate = 0;
 }
 
 void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264Options& options,
@@ -77,6 +79,7 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
     const int32_t source_type = options.m_SourceInfo.nType;
     CodecEncodeParam& codec = m_SvcEncodingParam;
 
+    m_Fitted = m_Record;
     FitOrientation(input);
     codec.m_bSetAdapFpsToCodec =
         options.adaptive_frame_rate && source_type == KIV_SOURCE_VIDEO && !options.m_bDisableQStar;
@@ -87,12 +90,15 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
     codec.target_bitrate = 0;
     codec.max_bitrate = 0;
     RaiseMaxBitrates(source_type);
-    std::copy(m_Vids.begin(), m_Vids.end(), std::begin(m_Record.vids));
 
-    if (source_type == KIV_SOURCE_SHARE_HIGH_FPS && m_Record.mode_num >= 2) {
+    if (source_type == KIV_SOURCE_SHARE_HIGH_FPS && m_Fitted.mode_num >= 2) {
         FillSharingLayers(input);
     } else {
         FillLayers(input, source_type);
+    }
+    for (CodecLayerParam& layer : std::span(codec.layers, codec.spatial_layer_num)) {
+        layer.width &= ~1;  // chroma has half the size
+        layer.height &= ~1;
     }
     if (codec.spatial_layer_num == kCodecMaxSpatialLayers) TrimVidArray(kCodecMaxSpatialLayers - 1);
     codec.iEntropyCodingModeFlag =
@@ -100,8 +106,8 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
                     [](const CodecLayerParam& layer) { return layer.uiProfileIdc >= 100; });
 
     ChooseFrameRates(input, options);
-    codec.padding = m_Record.padding;
-    codec.rc_mode = CodecRateMode(m_Record.rc_mode, source_type);
+    codec.padding = m_Fitted.padding;
+    codec.rc_mode = CodecRateMode(m_Fitted.rc_mode, source_type);
     if (source_type == KIV_SOURCE_SHARE) {
         PresetSharing(options);
     } else {
@@ -121,41 +127,41 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
 void CKivH264ParamTranslator::FitOrientation(const KivH264Input& input) {
     const float picture = static_cast<float>(input.width) / static_cast<float>(input.height);
     const float stream =
-        static_cast<float>(m_Record.encode_width[0]) / static_cast<float>(m_Record.encode_height[0]);
+        static_cast<float>(m_Fitted.encode_width[0]) / static_cast<float>(m_Fitted.encode_height[0]);
     if ((picture < 1.0f && stream < 1.0f) || (picture > 1.0f && stream > 1.0f)) return;
-    for (int32_t i = 0; i < m_Record.mode_num; ++i)
-        std::swap(m_Record.encode_width[i], m_Record.encode_height[i]);
+    for (int32_t i = 0; i < m_Fitted.mode_num; ++i)
+        std::swap(m_Fitted.encode_width[i], m_Fitted.encode_height[i]);
 }
 
 void CKivH264ParamTranslator::RaiseMaxBitrates(int32_t source_type) {
-    for (int32_t i = 0; i < m_Record.mode_num; ++i) {
-        const int32_t target = m_Record.max_target_bitrate[i];
-        if (m_Record.max_bitrate[i] >= target) continue;
-        m_Record.max_bitrate[i] =
+    for (int32_t i = 0; i < m_Fitted.mode_num; ++i) {
+        const int32_t target = m_Fitted.max_target_bitrate[i];
+        if (m_Fitted.max_bitrate[i] >= target) continue;
+        m_Fitted.max_bitrate[i] =
             source_type == KIV_SOURCE_SVS ? static_cast<int32_t>(kSvsHeadroom * target) : target;
     }
 }
 
 void CKivH264ParamTranslator::FillLayerRates(int32_t stream, int32_t source_type) {
     CodecLayerParam& layer = m_SvcEncodingParam.layers[stream];
-    layer.spatial_bitrate = m_Record.max_target_bitrate[stream];
+    layer.spatial_bitrate = m_Fitted.max_target_bitrate[stream];
     layer.max_layer_bitrate = source_type == KIV_SOURCE_SVS
-                                  ? static_cast<int32_t>(kSvsHeadroom * m_Record.max_target_bitrate[stream])
-                                  : m_Record.max_bitrate[stream];
-    layer.uiProfileIdc = m_Record.uProfileLevelIdc[stream] >> 16 & 0xFF;
-    layer.uiLevelIdc = m_Record.uProfileLevelIdc[stream] & 0xFF;
+                                  ? static_cast<int32_t>(kSvsHeadroom * m_Fitted.max_target_bitrate[stream])
+                                  : m_Fitted.max_bitrate[stream];
+    layer.uiProfileIdc = m_Fitted.uProfileLevelIdc[stream] >> 16 & 0xFF;
+    layer.uiLevelIdc = m_Fitted.uProfileLevelIdc[stream] & 0xFF;
 }
 
 // High-frame-rate sharing keeps all streams: they shrink with a picture that is smaller than the top one.
 void CKivH264ParamTranslator::FillSharingLayers(const KivH264Input& input) {
     const int32_t count = CodedStreams();
-    const uint32_t top_width = m_Record.encode_width[count - 1];
-    const uint32_t top_height = m_Record.encode_height[count - 1];
+    const uint32_t top_width = m_Fitted.encode_width[count - 1];
+    const uint32_t top_height = m_Fitted.encode_height[count - 1];
     const bool shrink = input.width < top_width || input.height < top_height;
     CodecEncodeParam& codec = m_SvcEncodingParam;
     for (int32_t i = 0; i < count; ++i) {
-        uint32_t& width = m_Record.encode_width[i];
-        uint32_t& height = m_Record.encode_height[i];
+        uint32_t& width = m_Fitted.encode_width[i];
+        uint32_t& height = m_Fitted.encode_height[i];
         if (shrink) {
             width = top_width ? static_cast<uint32_t>(uint64_t{width} * input.width / top_width) : 0;
             height = top_height ? static_cast<uint32_t>(uint64_t{height} * input.height / top_height) : 0;
@@ -181,18 +187,18 @@ void CKivH264ParamTranslator::FillLayers(const KivH264Input& input, int32_t sour
         layer.uiLevelIdc = 0;
         layer.slice_mode = CODEC_SLICE_SINGLE;
         layer.slice_count = 1;
-        if (int64_t{m_Record.encode_width[i]} - input.width > tolerance ||
-            int64_t{m_Record.encode_height[i]} - input.height > tolerance) {
+        if (int64_t{m_Fitted.encode_width[i]} - input.width > tolerance ||
+            int64_t{m_Fitted.encode_height[i]} - input.height > tolerance) {
             LeaveOutFrom(i, input, source_type);
             return;
         }
         layer.preset583 = 1;
         layer.preset584 = 1;
-        layer.width = static_cast<int32_t>(m_Record.encode_width[i]);
-        layer.height = static_cast<int32_t>(m_Record.encode_height[i]);
-        layer.layer_qp = m_Record.layer_qp[i];
-        layer.min_qp = m_Record.min_qp[i];
-        layer.max_qp = m_Record.max_qp[i];
+        layer.width = static_cast<int32_t>(m_Fitted.encode_width[i]);
+        layer.height = static_cast<int32_t>(m_Fitted.encode_height[i]);
+        layer.layer_qp = m_Fitted.layer_qp[i];
+        layer.min_qp = m_Fitted.min_qp[i];
+        layer.max_qp = m_Fitted.max_qp[i];
         FillLayerRates(i, source_type);
         codec.target_bitrate += layer.spatial_bitrate;
         codec.max_bitrate += layer.max_layer_bitrate;
@@ -224,25 +230,24 @@ void CKivH264ParamTranslator::LeaveOutFrom(int32_t stream, const KivH264Input& i
            "CKivH264SvcEncoder::UpdateEncodeParam, capture smaller than subscription which is not expected! "
            "capture width is ",
            input.width, ", capture height is ", input.height, ",  target encoding width is ",
-           m_Record.encode_width[stream], ", target encoding height is ", m_Record.encode_height[stream]);
+           m_Fitted.encode_width[stream], ", target encoding height is ", m_Fitted.encode_height[stream]);
     if (stream > 0) TrimVidArray(stream - 1);
 }
 
 // Gives the receivers of all larger streams to this one.
 void CKivH264ParamTranslator::TrimVidArray(int32_t stream) {
-    KivStreamVids& kept = m_Record.vids[stream];
-    for (int32_t i = stream + 1; i < m_Record.mode_num; ++i) {
-        const KivStreamVids& other = m_Record.vids[i];
+    KivStreamVids& kept = m_Fitted.vids[stream];
+    for (int32_t i = stream + 1; i < m_Fitted.mode_num; ++i) {
+        const KivStreamVids& other = m_Fitted.vids[i];
         const int32_t taken = std::min<int32_t>(other.nNumVids, kMaxStreamVids - kept.nNumVids);
         std::copy_n(other.aVidArray, taken, kept.aVidArray + kept.nNumVids);
         kept.nNumVids += taken;
         if (taken < other.nNumVids) {
             KivLog(0,
                    "CKivH264SvcEncoder::TrimVidArray, vid num exceeds largest allowed per stream! some vids "
-                   "are not "
-                   "assigned! current mode_num is ",
-                   m_Record.mode_num, ", current width is ", m_Record.encode_width[i], ", current height is ",
-                   m_Record.encode_height[i]);
+                   "are not assigned! current mode_num is ",
+                   m_Fitted.mode_num, ", current width is ", m_Fitted.encode_width[i], ", current height is ",
+                   m_Fitted.encode_height[i]);
             return;
         }
     }
@@ -253,19 +258,19 @@ void CKivH264ParamTranslator::TrimVidArray(int32_t stream) {
 float CKivH264ParamTranslator::ApplySuggestions(int32_t source_type) {
     float highest = 0;
     for (int32_t i = 0; i < m_SvcEncodingParam.spatial_layer_num; ++i) {
-        float& frame_rate = m_Record.encode_frame_rate[i];
+        float& frame_rate = m_Fitted.encode_frame_rate[i];
         const int32_t suggested = m_SuggestedFrameRates[i];
         const CodecLayerParam& layer = m_SvcEncodingParam.layers[i];
         if (m_bQStarActive) {
             const int32_t lowest = MinFrameRate(layer.width, layer.height);
             if (suggested < lowest) {
                 KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam(), QStar ineffective for ",
-                       m_Record.encode_width[i], "x", m_Record.encode_height[i], ": suggested fps ", suggested,
+                       m_Fitted.encode_width[i], "x", m_Fitted.encode_height[i], ": suggested fps ", suggested,
                        " < min limit ", lowest, ",", m_Speaker);
             } else {
                 if (suggested < frame_rate) {
                     KivLog(2, "CKivH264SvcEncoder::UpdateEncodeParam(), QStar effective for ",
-                           m_Record.encode_width[i], "x", m_Record.encode_height[i], ": adjust fps from ",
+                           m_Fitted.encode_width[i], "x", m_Fitted.encode_height[i], ": adjust fps from ",
                            frame_rate, " to ", suggested, KivSourceTag(source_type), ",", m_Speaker);
                 }
                 frame_rate = std::clamp(std::min(frame_rate, static_cast<float>(suggested)), 1.0f, 30.0f);
@@ -279,8 +284,6 @@ float CKivH264ParamTranslator::ApplySuggestions(int32_t source_type) {
 void CKivH264ParamTranslator::ChooseFrameRates(const KivH264Input& input, const KivH264Options& options) {
     CodecEncodeParam& codec = m_SvcEncodingParam;
     const int32_t source_type = options.m_SourceInfo.nType;
-    float asked[kMaxEncodeStreams];
-    std::copy(std::begin(m_Record.encode_frame_rate), std::end(m_Record.encode_frame_rate), asked);
 
     const float required = ApplySuggestions(source_type);
     const float actual = std::min(input.frame_rate, required);
@@ -302,16 +305,15 @@ void CKivH264ParamTranslator::ChooseFrameRates(const KivH264Input& input, const 
     codec.temporal_layer_num = actual > 18.0f && !options.m_bSimulcastAVC ? 3 : 2;
     if (options.m_uTemporalLayerNum != 0) codec.temporal_layer_num = ForcedTemporalLayers(options);
     codec.preset2476 = 7;
-    codec.uiIntraPeriod = m_Record.enable_periodic_intra ? 160u << (codec.temporal_layer_num - 1) : 0;
+    codec.uiIntraPeriod = m_Fitted.enable_periodic_intra ? 160u << (codec.temporal_layer_num - 1) : 0;
     ChooseLayerFrameRates();
-    std::copy(asked, asked + kMaxEncodeStreams, m_Record.encode_frame_rate);
 }
 
 // A layer that wants less than the full rate gets the next one that leaving out temporal layers gives.
 void CKivH264ParamTranslator::ChooseLayerFrameRates() {
     CodecEncodeParam& codec = m_SvcEncodingParam;
     for (int32_t i = codec.spatial_layer_num - 1; i >= 0; --i) {
-        const float wanted = m_Record.encode_frame_rate[i] <= 0.1f ? 1.0f : m_Record.encode_frame_rate[i];
+        const float wanted = m_Fitted.encode_frame_rate[i] <= 0.1f ? 1.0f : m_Fitted.encode_frame_rate[i];
         float frame_rate = codec.frame_rate;
         for (int32_t t = 1; t < codec.temporal_layer_num && frame_rate > wanted; ++t) frame_rate /= 2;
         if (frame_rate < 1.0f && i < codec.spatial_layer_num - 1) frame_rate = codec.layers[i + 1].frame_rate;
@@ -322,10 +324,10 @@ void CKivH264ParamTranslator::ChooseLayerFrameRates() {
 void CKivH264ParamTranslator::PresetSharing(const KivH264Options& options) {
     CodecEncodeParam& codec = m_SvcEncodingParam;
     codec.iUsageType = 1;
-    codec.uiIntraPeriod = m_Record.enable_periodic_intra ? 640 : 0;
+    codec.uiIntraPeriod = m_Fitted.enable_periodic_intra ? 640 : 0;
     codec.temporal_layer_num = 1;
     codec.ltr_ref_num = 4;
-    codec.enable_long_term_reference = m_Record.enable_long_term_reference == 1;
+    codec.enable_long_term_reference = m_Fitted.enable_long_term_reference == 1;
     codec.preset2564 = 1;
     codec.preset2544 = 0;
     codec.preset2548 = -3;
@@ -345,7 +347,7 @@ void CKivH264ParamTranslator::PresetSharing(const KivH264Options& options) {
 void CKivH264ParamTranslator::PresetVideo(int32_t source_type) {
     CodecEncodeParam& codec = m_SvcEncodingParam;
     codec.iUsageType = 0;
-    codec.enable_long_term_reference = m_Record.enable_long_term_reference != 0;
+    codec.enable_long_term_reference = m_Fitted.enable_long_term_reference != 0;
     if (codec.enable_long_term_reference) codec.ltr_ref_num = 2;
     m_bFilter = true;
     if (source_type == KIV_SOURCE_SVS) codec.enable_frame_skip = 1;
@@ -374,13 +376,13 @@ void CKivH264ParamTranslator::PresetVideo(int32_t source_type) {
 // The largest stream decides the number of threads.
 void CKivH264ParamTranslator::ChooseSlices(uint16_t threads) {
     CodecEncodeParam& codec = m_SvcEncodingParam;
-    codec.max_nalu_size = m_Record.max_nalu_size;
+    codec.max_nalu_size = m_Fitted.max_nalu_size;
     for (int32_t i = 0; i < CodedStreams(); ++i) {
         CodecLayerParam& layer = codec.layers[i];
         codec.iMultipleThreadIdc = 1;
-        if (m_Record.max_nalu_size != 0) {
+        if (m_Fitted.max_nalu_size != 0) {
             layer.slice_mode = CODEC_SLICE_SIZE;
-            layer.max_nalu_size = m_Record.max_nalu_size;
+            layer.max_nalu_size = m_Fitted.max_nalu_size;
         } else if (layer.height < 128) {
             layer.slice_mode = CODEC_SLICE_SINGLE;
         } else {
@@ -457,7 +459,7 @@ bool CKivH264ParamTranslator::GetSuggestFPS(const CodecFrameRateSuggestion& sugg
     m_SuggestedFrameRates[layer] = suggestion.frame_rate;
     KivLog(2,
            "CKivH264SvcEncoder::GetSuggestFPS, Frame rate from codec side suggestion = ", suggestion.frame_rate,
-           ", when res = ", m_Record.encode_width[0], "x", m_Record.encode_height[0], ",", m_Speaker);
+           ", when res = ", m_Fitted.encode_width[0], "x", m_Fitted.encode_height[0], ",", m_Speaker);
     return true;
 }
 

@@ -49,7 +49,8 @@ public:
     // Takes the codec's wish for another frame rate of one layer; true: translate again.
     bool GetSuggestFPS(const CodecFrameRateSuggestion& suggestion, int32_t layer);
 
-    const KivEncodeParam& Record() const { return m_Record; }
+    const KivEncodeParam& Record() const { return m_Record; }  // as it was set
+    const KivEncodeParam& FittedRecord() const { return m_Fitted; }
     const CodecEncodeParam& CodecParam() const { return m_SvcEncodingParam; }
     void SetImmersiveSwitch(bool on) { m_SvcEncodingParam.immersive_switch = on; }
     void LeaveSvcKind() { m_SvcEncodingParam.svc_kind = 0; }
@@ -83,12 +84,13 @@ private:
         return static_cast<int32_t>(std::min(options.m_uTemporalLayerNum, 4u));
     }
     // Streams that the codec has room for.
-    int32_t CodedStreams() const { return std::min(m_Record.mode_num, kCodecMaxSpatialLayers); }
+    int32_t CodedStreams() const { return std::min(m_Fitted.mode_num, kCodecMaxSpatialLayers); }
 
     const KivSpeaker m_Speaker;
-    KivEncodeParam m_Record{};  // sizes follow the pictures
-    std::array<KivStreamVids, kMaxEncodeStreams>
-        m_Vids{};  // as set; the record's are merged where streams are left out
+    KivEncodeParam m_Record{};  // as it was set
+    // What a translation makes of it: sizes follow the pictures, receivers of streams that are left out go to
+    // the largest one that is coded.
+    KivEncodeParam m_Fitted{};
     CodecEncodeParam m_SvcEncodingParam{};
     std::array<int32_t, kMaxEncodeStreams> m_SuggestedFrameRates{};
     bool m_bQStarActive = false;

@@ -1,8 +1,7 @@
 #include "CKivH264SvcDecoder.h"
 
-#include "CKivCodecTraceSink.h"
 #include "CKivDataDumpManager.h"
-#include "KivMediaUtil.h"
+#include "KivCodecTrace.h"
 #include "KivVideoTypes.h"
 
 namespace torva {
@@ -53,10 +52,7 @@ KivResult CKivH264SvcDecoder::OpenDecoder() {
         KivLog(0, "CKivH264SvcDecoder::Init: m_pDecoder Initialize fail, error = ", error);
         return ZEL_E_FAIL;
     }
-    const CodecTraceCallback trace = TraceCallback;
-    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
-    m_pDecoder->SetParam(DECODER_OPTION_TRACE_CALLBACK, &trace);
-    if (m_pDecoder->SetParam(DECODER_OPTION_EXTERNAL_TRACE_THIS_SINK, this) != 0) {
+    if (KivTraceCodec(*m_pDecoder.Get(), &m_Speaker).sink != 0) {
         KivLog(1, "after SetOption DECODER_OPTION_EXTERNAL_TRACE_THIS_SINK");
     }
     if (m_bSeiCallbackEnabled) {
@@ -67,7 +63,6 @@ KivResult CKivH264SvcDecoder::OpenDecoder() {
                    m_Speaker);
         }
     }
-    m_pDecoder->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
 
     if (m_Converter.Init(nullptr) == 0) return ZEL_E_FAIL;
     m_KivSrPictureRecord = {};
@@ -252,13 +247,6 @@ void CKivH264SvcDecoder::KivDecodeContentTypeCallback(void* context, uint32_t co
     const auto* decoder = static_cast<CKivH264SvcDecoder*>(context);
     decoder->m_pSink->OnDecodeContentChange(
         content_type < kFirstSharpContent ? kContentMotion : kContentSharpness, 0, 0);
-}
-
-void CKivH264SvcDecoder::TraceCallback(void* context, uint32_t level_bit, const char* text) {
-    const int32_t level = CKivCodecTraceSink::MapTraceLevel(static_cast<int32_t>(level_bit));
-    const auto* decoder = static_cast<const CKivH264SvcDecoder*>(context);
-    KivLogTag(level, "brov", text, ",", decoder ? decoder->m_Identity.IdentityToString() : std::string(),
-              ",this=", context);
 }
 
 }  // namespace torva

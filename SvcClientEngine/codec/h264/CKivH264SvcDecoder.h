@@ -34,6 +34,7 @@ public:
     KivResult DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length, uint8_t* picture_out,
                           uint8_t last_unit) override;
     KivResult SetP2Pmode(uint8_t on) override;
+    KivResult SetDecoderFlag(uint8_t) override { return ZEL_S_OK; }  // pictures are never reframed
 
 private:
     ~CKivH264SvcDecoder() override;
@@ -47,7 +48,6 @@ private:
     void LTRRecoveryRequest(int32_t state);
     void LTRMarkFeedback(int32_t state);
     static void KivDecodeContentTypeCallback(void* context, uint32_t content_type);
-    static void TraceCallback(void* context, uint32_t level_bit, const char* text);
 
     KivResult OutputPicture(uint32_t time_stamp, bool with_errors);
     void ReportColor();

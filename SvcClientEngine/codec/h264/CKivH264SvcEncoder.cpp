@@ -1,26 +1,10 @@
 #include "CKivH264SvcEncoder.h"
 
-#include "CKivCodecTraceSink.h"
-#include "CKivModule.h"
-#include "KivMediaUtil.h"
+#include "KivCodecTrace.h"
 
 // Life cycle of the encoder and of its codec.
 
 namespace torva {
-
-int32_t InitEncodeModule() {
-    const int32_t result = g_pEncModule.Acquire();
-    if (result == 0) {
-        KivLog(2, "CKivModule InitEncodeModule: pEncModule is ",
-               static_cast<const void*>(g_pEncModule.operator->()));
-    }
-    return result;
-}
-
-int32_t UninitEncodeModule() {
-    g_pEncModule.Release();
-    return 0;
-}
 
 IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* sink) {
     KivLog(2, "CKivH264SvcEncoder CreateKivH264Encoder pSink = ", static_cast<const void*>(sink));
@@ -47,12 +31,13 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
 
     KivPtr<IKivVideoSampleAllocator> allocator;
     if (CreateVideoSampleAllocator(64, allocator.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
-    if (InitEncodeModule() != 0) {
+    if (m_Library.Acquire() != 0) {
         KivLog(0, " CKivH264SvcEncoder::Init(),  Init encode module failed, g_pEncModule=NULL,", m_Speaker);
         return ZEL_E_OUTOFMEMORY;
     }
-    if (!FindEntryPoints()) {
-        UninitEncodeModule();
+    if (!m_Library.Find(spfuncCreate, "BrovCreateSVCEncoder") ||
+        !m_Library.Find(spfuncDestroy, "BrovDestroySVCEncoder")) {
+        m_Library.Release();
         return ZEL_E_FAIL;
     }
 
@@ -72,14 +57,6 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
     KivLog(2, "CKivH264SvcEncoder::Init end,", m_Speaker);
     initVP();
     return ZEL_S_OK;
-}
-
-bool CKivH264SvcEncoder::FindEntryPoints() {
-    spfuncCreate =
-        reinterpret_cast<BrovCreateSVCEncoderProc>(g_pEncModule->GetProcAddress("BrovCreateSVCEncoder"));
-    spfuncDestroy =
-        reinterpret_cast<BrovDestroySVCEncoderProc>(g_pEncModule->GetProcAddress("BrovDestroySVCEncoder"));
-    return spfuncCreate && spfuncDestroy;
 }
 
 void CKivH264SvcEncoder::initVP() {
@@ -103,7 +80,7 @@ KivResult CKivH264SvcEncoder::Uninit() {
     m_pEncoder.reset();
     spfuncCreate = nullptr;
     spfuncDestroy = nullptr;
-    UninitEncodeModule();
+    m_Library.Release();
 
     m_pPriorityGenerator.Reset();
     m_Options.m_dwAppType = 0;
@@ -162,7 +139,7 @@ KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
         return ZEL_E_FAIL;
     }
     m_bReinitPending = false;
-    m_CodedRecord = m_Translator.Record();
+    m_CodedRecord = m_Translator.FittedRecord();
     m_CodedParam = codec;
     m_FrameRateFilter.Reset(codec.frame_rate);
     m_pPriorityGenerator->Init(&codec);
@@ -189,11 +166,7 @@ KivResult CKivH264SvcEncoder::CreateCodec() {
         destroy(encoder);
     });
 
-    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
-    const CodecTraceCallback trace = TraceFromCodec;
-    codec->SetParam(ENCODER_OPTION_TRACE_LEVEL, &trace_level);
-    codec->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &trace);
-    if (const int32_t result = codec->SetParam(ENCODER_OPTION_EXTERNAL_TRACE_SINK, this); result != 0) {
+    if (const int32_t result = KivTraceCodec(*codec, &m_Speaker).sink; result != 0) {
         KivLog(
             1,
             "CKivH264SvcEncoder::UpdateEncodeParam, SetOption(ENCODER_OPTION_EXTERNAL_TRACE_SINK) failed, ret=",

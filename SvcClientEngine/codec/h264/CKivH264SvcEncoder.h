@@ -10,6 +10,7 @@
 #include "CKivDataDumpManager.h"
 #include "CKivH264Feedback.h"
 #include "CKivH264ParamTranslator.h"
+#include "CKivModuleUse.h"
 #include "CKivPictureFitter.h"
 #include "CKivPriorityGenerator.h"
 #include "CKivVideoEncoder.h"
@@ -21,18 +22,14 @@
 
 namespace torva {
 
-// A counted load of the H.264 library for encoding, shared with the encoder of metadata units. -1: no memory.
-int32_t InitEncodeModule();
-int32_t UninitEncodeModule();
-
 // Null when the library is missing or the arguments are.
 IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* sink);
 
 // The software H.264 encoder: up to four spatial layers with temporal layers, for one send channel.
 //
 // The encoder lock is held while a picture is prepared and coded and its output delivered, and by all options.
-// A sink may call back on the same thread, except to code a picture or for Uninit. Reports of receivers take
-// only the lock of m_Feedback.
+// A sink may call back on the same thread, except to code a picture or for Uninit. Requests for key frames and
+// reports of receivers don't take it: they wait in m_Feedback for the next picture.
 class CKivH264SvcEncoder : public CKivVideoEncoder, private IDataDropNotifySink {
 public:
     CKivH264SvcEncoder();
@@ -62,7 +59,6 @@ private:
                             uint32_t extra) override;
 
     // Life cycle.
-    bool FindEntryPoints();
     void initVP();
     KivResult UpdateEncodeParam();
     KivResult CreateCodec();
@@ -86,7 +82,6 @@ private:
     void FillLayerStatistics(CodecEncoder& codec, const CodecLayerBSInfo& layer);
     void DeliverToAllLayers(CodecEncoder& codec, uint32_t time_stamp, CodecLayerBSInfo layer, int32_t index);
     uint32_t SubSeqIdToBrovFrameIDC(int32_t sub_seq_id) const;
-    static void TraceFromCodec(void* context, uint32_t level_bit, const char* text);
 
     // Options.
     void SetSourceInfo(const KivSourceInfo& info);
@@ -100,6 +95,7 @@ private:
     const KivSpeaker m_Speaker{m_Identity, this};
     CKivH264Feedback m_Feedback;
 
+    CKivModuleUse m_Library{KivEncodeModule()};
     BrovCreateSVCEncoderProc spfuncCreate = nullptr;
     BrovDestroySVCEncoderProc spfuncDestroy = nullptr;
     std::shared_ptr<CodecEncoder> m_pEncoder;  // open whenever it exists; the picture in work keeps it
@@ -109,7 +105,6 @@ private:
     CodecEncodeParam m_CodedParam{};
     KivH264Options m_Options;
     bool m_bReinitPending = true;
-    bool m_bKeyFramePending = false;  // the next picture passes the frame-rate filter
 
     KivH264Input m_Input;
     CFrameRateMonitor m_FrameRateMonitor;

@@ -49,12 +49,11 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     if (m_Options.m_dwAppType == 0 && !TrackFrameRate(format.timestamp)) return ZEL_S_OK;
 
     if (m_bReinitPending) UpdateEncodeParam();
-    m_bKeyFramePending = false;
     const std::shared_ptr<CodecEncoder> codec = m_pEncoder;
     if (!codec) return ZEL_E_FAIL;
 
     const CodecSourcePicture source = SourcePicture(KivViewSample(picture.Get()), format.timestamp);
-    m_Feedback.ApplyTo(*codec, m_Speaker);
+    m_Feedback.ApplyTo(*codec, m_CodedRecord, m_Speaker);
     ApplyPendingROI();
     ApplySampleROI(picture.Get(), format.width, format.height);
     const int32_t result = codec->EncodePicture(&source, &m_FrameBSInfo);
@@ -160,7 +159,7 @@ bool CKivH264SvcEncoder::TrackFrameRate(uint32_t time_stamp) {
     }
     // The filter counts the picture also when a key frame lets it pass.
     return !m_Translator.WantsFrameRateFilter() || m_FrameRateFilter.CheckFrame(time_stamp) ||
-           m_bKeyFramePending;
+           m_Feedback.IsKeyFrameRequested();
 }
 
 CodecSourcePicture CKivH264SvcEncoder::SourcePicture(const KivPictureView& picture, uint32_t time_stamp) {
@@ -295,24 +294,6 @@ KivResult CKivH264SvcEncoder::GetPauseFrame(const KivVideoFormat* format, const 
     *bitstream = m_PauseFrame.data();
     *bitstream_length = static_cast<uint32_t>(m_PauseFrame.size());
     return ZEL_S_OK;
-}
-
-KivResult CKivH264SvcEncoder::EncodeKeyFrame(uint32_t, int32_t layer) {
-    Guard guard(m_EncoderLock);
-    if (!m_bHasStreams) return ZEL_S_OK;
-    m_bKeyFramePending = true;
-    if (!m_pEncoder) return ZEL_S_OK;  // its first picture is one
-    const int32_t result = m_pEncoder->ForceIntraPicture(1, layer);
-    const int32_t stream = layer >= 0 && layer < kMaxEncodeStreams ? m_CodedRecord.stream_index[layer] : -1;
-    if (result != 0) {
-        m_bKeyFramePending = false;
-        KivLog(0, "CKivH264SvcEncoder::EncodeKeyFrame returns error! lret=", result, ", iDid=", stream, ",",
-               m_Speaker);
-    } else {
-        KivLog(2, "CKivH264SvcEncoder::EncodeKeyFrame Succeed, lret=", result, ", iDid=", stream, ",",
-               m_Speaker);
-    }
-    return static_cast<KivResult>(result);
 }
 
 }  // namespace torva

@@ -182,6 +182,13 @@ void CKivH264SvcEncoder::SetRegions(const CodecROIRecord& value) {
     if (m_pEncoder) ApplyPendingROI();
 }
 
+// Whether the codec takes the request shows with the next picture only.
+KivResult CKivH264SvcEncoder::EncodeKeyFrame(uint32_t, int32_t layer) {
+    if (layer < -1 || layer >= kMaxEncodeStreams) return ZEL_E_INVALIDARG;
+    m_Feedback.RequestKeyFrame(layer);
+    return ZEL_S_OK;
+}
+
 KivResult CKivH264SvcEncoder::OnLTRRecoveryRequest(const uint8_t* request) {
     if (!request) return ZEL_E_INVALIDARG;
     m_Feedback.LTRRecoveryRequest(request);

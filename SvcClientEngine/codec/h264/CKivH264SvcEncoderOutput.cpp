@@ -1,6 +1,3 @@
-#include <cstring>
-
-#include "CKivCodecTraceSink.h"
 #include "CKivFecControl.h"
 #include "CKivH264SvcEncoder.h"
 
@@ -13,8 +10,8 @@ constexpr uint32_t kStartCodeLength = 4;
 constexpr uint32_t kAllLayersTag = 63;
 
 // Parameter sets and SEI of the scalable kind serve every layer.
-bool ServesAllLayers(uint32_t codec_type, uint8_t nal_type) {
-    return codec_type == KIV_CODEC_H264_SCALABLE && nal_type >= 6 && nal_type <= 8;
+bool ServesAllLayers(const CodecEncodeParam& codec, uint8_t nal_type) {
+    return codec.svc_kind && nal_type >= 6 && nal_type <= 8;
 }
 
 }  // namespace
@@ -39,7 +36,7 @@ void CKivH264SvcEncoder::OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp
         m_Output.frame_idc = SubSeqIdToBrovFrameIDC(layer.sub_seq_id);
         m_Output.frame_type = layer.frame_type;
         const uint8_t nal_type = GetNalUnitType(layer.bs_buf + kStartCodeLength);
-        if (ServesAllLayers(record.codec_array[0], nal_type)) {
+        if (ServesAllLayers(m_CodedParam, nal_type)) {
             if (nal_type == 7) {
                 KivLog(2, "CKivH264SvcEncoder::OnFrameEncoded, SPS NAL, nalType=", nal_type,
                        ", layer_num=", layer_num, ", mode_num=", record.mode_num, ",", m_Speaker);
@@ -116,7 +113,7 @@ void CKivH264SvcEncoder::FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo&
     m_Output.nTotalLen = LayerLength(layer);
     m_Output.start_code_len = kStartCodeLength;
     m_Output.mode_idx = record.mode_idx[stream];
-    m_Output.layer_tag = ServesAllLayers(m_Output.codec_type, GetNalUnitType(header)) ? kAllLayersTag : 0;
+    m_Output.layer_tag = ServesAllLayers(m_CodedParam, GetNalUnitType(header)) ? kAllLayersTag : 0;
     m_Output.nal_ref_idc = GetNalRefIdc(header);
     m_Output.spatial_id = record.stream_index[stream];
     m_Output.temporal_id = layer.temporal_id;
@@ -187,13 +184,6 @@ KivResult CKivH264SvcEncoder::NotifyDataDropped(uint32_t frame_idc, uint32_t dro
 KivResult CKivH264SvcEncoder::OnDataDropped(uint32_t frame_idc, uint32_t, uint32_t drop_size, uint32_t) {
     m_Feedback.DataDropped(frame_idc, drop_size);
     return ZEL_S_OK;
-}
-
-void CKivH264SvcEncoder::TraceFromCodec(void* context, uint32_t level_bit, const char* text) {
-    const int32_t level = CKivCodecTraceSink::MapTraceLevel(static_cast<int32_t>(level_bit));
-    const auto* encoder = static_cast<const CKivH264SvcEncoder*>(context);
-    KivLogTag(level, "brov", text, ",", encoder ? encoder->m_Identity.IdentityToString() : std::string(),
-              ",this=", context);
 }
 
 }  // namespace torva

@@ -1,10 +1,6 @@
 #include "CKivH264SvcParser.h"
 
-#include <utility>
-
-#include "CKivCodecTraceSink.h"
-#include "KivLog.h"
-#include "KivMediaUtil.h"
+#include "KivCodecTrace.h"
 
 namespace torva {
 
@@ -37,12 +33,9 @@ KivResult CKivH264SvcParser::createParser() {
         return result;
     }
     KivLog(2, "CKivH264SvcParser::createParser, create parser");
-    const CodecTraceCallback trace = KivH264Trace;
-    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
-    const int32_t sink_result = m_pDecoder->SetParam(DECODER_OPTION_TRACE_CALLBACK, &trace);
-    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace sink, ret=", sink_result);
-    const int32_t level_result = m_pDecoder->SetParam(DECODER_OPTION_TRACE_LEVEL, &trace_level);
-    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace level to INFO, ret=", level_result);
+    const KivCodecTraceResult trace = KivTraceCodec(*m_pDecoder.Get(), nullptr);
+    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace sink, ret=", trace.sink);
+    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace level to INFO, ret=", trace.level);
     return ZEL_S_OK;
 }
 

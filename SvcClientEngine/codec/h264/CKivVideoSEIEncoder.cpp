@@ -1,13 +1,8 @@
 #include "CKivVideoSEIEncoder.h"
 
 #include <memory>
-#include <utility>
 
-#include "CKivCodecTraceSink.h"
-#include "CKivH264SvcEncoder.h"
-#include "CKivModule.h"
-#include "KivLog.h"
-#include "KivMediaUtil.h"
+#include "KivCodecTrace.h"
 
 namespace torva {
 namespace {
@@ -18,34 +13,30 @@ constexpr int32_t kSeiCapacity = 57600;  // bytes of metadata that the library h
 
 KivResult CKivVideoSEIEncoder::CreatEncodeSEI() {
     if (m_pEncodeSEI) return ZEL_S_OK;
-    if (InitEncodeModule() != 0) {
+    if (m_library.Acquire() != 0) {
         KivLog(
             0,
             " CKivVideoSEIEncoder::CreatEncodeSEI() [SEI_RECT_INFO],  Init module failed, g_pEncModule=NULL");
         return ZEL_E_OUTOFMEMORY;
     }
-    m_uses_module = true;
     const KivResult result = MakeInstance();
     if (result != ZEL_S_OK) Release();
     return result;
 }
 
 KivResult CKivVideoSEIEncoder::MakeInstance() {
-    const auto create =
-        reinterpret_cast<BrovCreateSVCEncoderProc>(g_pEncModule->GetProcAddress("BrovCreateSVCEncoder"));
-    spfuncDestroy =
-        reinterpret_cast<BrovDestroySVCEncoderProc>(g_pEncModule->GetProcAddress("BrovDestroySVCEncoder"));
-    if (!create || !spfuncDestroy) return ZEL_E_FAIL;
+    BrovCreateSVCEncoderProc create = nullptr;
+    if (!m_library.Find(create, "BrovCreateSVCEncoder") ||
+        !m_library.Find(spfuncDestroy, "BrovDestroySVCEncoder")) {
+        return ZEL_E_FAIL;
+    }
     KivLog(2, "CKivVideoSEIEncoder::CreatEncodeSEI() [SEI_RECT_INFO], query method");
     if (create(&m_pEncodeSEI) != 0) return ZEL_E_FAIL;
     if (!m_pEncodeSEI) return ZEL_E_POINTER;
 
-    const CodecTraceCallback trace = KivH264Trace;
-    const uint32_t trace_level = KivGetTraceLevelFromConfig(0);
-    const int32_t sink_result = m_pEncodeSEI->SetParam(ENCODER_OPTION_TRACE_CALLBACK, &trace);
+    const int32_t sink_result = KivTraceCodec(*m_pEncodeSEI, nullptr).sink;
     KivLog(2, "CKivVideoSEIEncoder::CreatEncodeSEI() [SEI_RECT_INFO], set EncodeSEI('s trace sink, ret=",
            sink_result);
-    m_pEncodeSEI->SetParam(ENCODER_OPTION_TRACE_LEVEL, &trace_level);
     KivLog(2,
            "CKivVideoSEIEncoder::CreatEncodeSEI() [SEI_RECT_INFO], set EncodeSEI('s trace level to INFO, ret=",
            sink_result);
@@ -83,7 +74,7 @@ KivResult CKivVideoSEIEncoder::UninitEncodeSEI() {
 void CKivVideoSEIEncoder::Release() {
     if (m_pEncodeSEI) spfuncDestroy(std::exchange(m_pEncodeSEI, nullptr));
     spfuncDestroy = nullptr;
-    if (std::exchange(m_uses_module, false)) UninitEncodeModule();
+    m_library.Release();
 }
 
 bool CKivVideoSEIEncoder::IsVclNal(std::span<const uint8_t> nal) {

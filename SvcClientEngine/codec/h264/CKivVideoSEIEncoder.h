@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "CKivModuleUse.h"
 #include "KivResult.h"
 #include "cobh264.h"
 
@@ -36,9 +37,9 @@ private:
     KivResult MakeInstance();
     void Release();
 
+    CKivModuleUse m_library{KivEncodeModule()};
     CodecEncoder* m_pEncodeSEI = nullptr;  // open whenever it exists
     BrovDestroySVCEncoderProc spfuncDestroy = nullptr;
-    bool m_uses_module = false;
 };
 
 }  // namespace torva
