@@ -19,7 +19,7 @@ TEST_F(MetadataOptions, GoOutWithTheNextPicture) {
     const CodecROIRecord regions{2, people, 0, 320, 180, 1};
     const uint32_t masks = 1;
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_OVERLAP_POS, &position), ZEL_E_FAIL);
-    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_E_FAIL);
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_E_FAIL);  // yet it is kept
     // Regions wait for the first picture.
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
     Run(*encoder, 2);
@@ -34,7 +34,6 @@ TEST_F(MetadataOptions, GoOutWithTheNextPicture) {
     const Bytes mask_bytes(400, 0xAB);
     const CodecImmersiveMask mask{0, 0, mask_bytes.data(), 400, 160, 90, 0, {}};
     const CodecImmersiveRecord record{19, &place, &mask};
-    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_S_OK);
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record), ZEL_S_OK);
     Run(*encoder, 1);
     ASSERT_EQ(units.size(), 3u);

@@ -80,9 +80,9 @@ KivResult CKivH264SvcEncoder::SetOption(uint32_t option, const void* value) {
         case ENCODER_CONFIG_OVERLAP_POS:
             return SetOverlapPosition(As<KivOverlapPosition>(value));
         case ENCODER_CONFIG_IMMERSIVE_SWITCH:
+            m_Translator.SetImmersiveSwitch(As<uint32_t>(value) != 0);  // for the codec to come
             if (!m_pEncoder) return ZEL_E_FAIL;
             m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_SWITCH, value);
-            m_Translator.SetImmersiveSwitch(As<uint32_t>(value) != 0);
             break;
         case ENCODER_CONFIG_SEI_RECT_INFO:
             SetRectInfo(As<CodecImmersiveRecord>(value));
