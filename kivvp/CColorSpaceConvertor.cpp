@@ -33,21 +33,27 @@ uint8_t* PackedRow(const VpPicture& picture, int row) {
     return picture.plane[0] + ptrdiff_t{row} * picture.stride[0];
 }
 
+// Callers may tell one stride for both chroma planes.
+int LastStride(const VpPicture& picture) {
+    return picture.stride[picture.stride[2] ? 2 : 1];
+}
+
 Yuv420 ViewOf(const VpPicture& picture) {
     const auto& [first, second, third] = picture.plane;
     const int stride = picture.stride[1];
+    const int lastStride = LastStride(picture);
     const Channel luma{first, picture.stride[0]};
     switch (CodeOf(picture)) {
         case kVpI420:
-            return {luma, {second, stride}, {third, stride}, false};
+            return {luma, {second, stride}, {third, lastStride}, false};
         case kVpYV12:
-            return {luma, {third, stride}, {second, stride}, false};
+            return {luma, {third, lastStride}, {second, stride}, false};
         case kVpNV12:
             return {luma, {second, stride}, {second + 1, stride}, true};
         case kVpNV21:
             return {luma, {second + 1, stride}, {second, stride}, true};
         default:
-            return {luma, {second, stride}, {third, stride}, true};
+            return {luma, {second, stride}, {third, lastStride}, true};
     }
 }
 
@@ -180,12 +186,11 @@ void CompletePlanes(VpPicture& to, int width, int height) {
 
 // From here on the last row in memory is the first.
 void TurnOver(VpPicture& from) {
-    from.plane[0] += ptrdiff_t{from.height - 1} * from.stride[0];
-    from.stride[0] = -from.stride[0];
-    for (int i = 1; i < 3 && from.plane[i]; ++i) {
-        from.plane[i] += ptrdiff_t{from.height / 2 - 1} * from.stride[1];
+    from.stride[2] = LastStride(from);
+    for (int i = 0; i < 3 && from.plane[i]; ++i) {
+        from.plane[i] += ptrdiff_t{(from.height >> (i > 0)) - 1} * from.stride[i];
+        from.stride[i] = -from.stride[i];
     }
-    from.stride[1] = -from.stride[1];
 }
 
 int32_t Convert(Job job) {
@@ -213,11 +218,12 @@ int32_t Convert(Job job) {
 }
 
 void Blacken(const VpPicture& i420, int coveredWidth, int coveredHeight) {
+    const int strides[] = {i420.stride[0], i420.stride[1], LastStride(i420)};
     for (int i = 0; i < 3; ++i) {
         const int half = i > 0;
         for (int row = 0; row < i420.height >> half; ++row) {
             const int covered = row < coveredHeight >> half ? coveredWidth >> half : 0;
-            std::memset(i420.plane[i] + ptrdiff_t{row} * i420.stride[half] + covered, half ? 128 : 0,
+            std::memset(i420.plane[i] + ptrdiff_t{row} * strides[i] + covered, half ? 128 : 0,
                         (i420.width >> half) - covered);
         }
     }

@@ -57,6 +57,14 @@ TEST_F(ColorConverterNew, MakesTheSamePicturesAsTheOther) {
     }
 }
 
+TEST(VideoProcess, TakesPairsAsTwoPlanes) {
+    uint8_t pixels[192];
+    const VPPictureInfo nv12 =
+        KivDescribeForVideoProcess({zel::ZelNV12, 16, 8, {pixels, pixels + 128}, {16, 16}});
+    EXPECT_EQ(nv12.planes[2], nv12.planes[1] + 1);
+    EXPECT_EQ(nv12.strides[2], 16);
+}
+
 TEST_F(ColorConverterNew, TellsOfTheLibrarysFailures) {
     const auto source = m_samples.Get(zel::ZelI420, 16, 8), destination = m_samples.Get(zel::ZelNV21, 16, 8);
     KivTesting::KeepLog(0);

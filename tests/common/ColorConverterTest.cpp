@@ -58,12 +58,14 @@ TEST_F(ColorConverter, ConvertsPlanesOrRefusesThem) {
     const auto is_rgb = [](uint32_t type) { return type >= 7 && type <= 20; };
 
     for (const auto& [width, height] : {std::pair{16u, 12u}, {21u, 13u}, {2u, 2u}, {1030u, 6u}}) {
+        const uint32_t even_width = width & ~1u, even_height = height & ~1u;
         for (const uint32_t from : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 20, 28}) {
             OwnedPicture source(from, width, height, 5);
             FillWithTestColors(source);
             for (const uint32_t to : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 20}) {
                 SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << width << "x" << height);
-                const OwnedPicture converted(to, width, height, 3);
+                const bool is_420 = to <= 4;
+                const OwnedPicture converted(to, is_420 ? even_width : width, is_420 ? even_height : height, 3);
                 const KivResult result = Convert(source, converted);
                 const auto row = table.find(to);
                 if (row == table.end() || !std::ranges::count(row->second.sources, from)) {
@@ -73,10 +75,7 @@ TEST_F(ColorConverter, ConvertsPlanesOrRefusesThem) {
                 }
                 ASSERT_EQ(result, ZEL_S_OK);
                 const bool whole = is_rgb(from) && is_rgb(to);
-                PictureAccess even = converted;
-                const uint32_t even_width = width & ~1u, even_height = height & ~1u;
-                if (to <= 4) even.width = even_width, even.height = even_height;
-                ASSERT_TRUE(Shows(even, [&](uint32_t x, uint32_t y) {
+                ASSERT_TRUE(Shows(converted, [&](uint32_t x, uint32_t y) {
                     return whole || (x < even_width && y < even_height) ? TestColor(x, y) : kBlack;
                 }));
             }
@@ -84,23 +83,16 @@ TEST_F(ColorConverter, ConvertsPlanesOrRefusesThem) {
     }
 }
 
-// Decoders align the first plane differently from the others; some callers know one stride only.
-TEST_F(ColorConverter, PlanesOfRGBHaveStridesOfTheirOwn) {
-    OwnedPicture narrow(20, 16, 8, 2), wide(20, 16, 8, 9);
-    PictureAccess source = wide;
-    source.planes[1] = narrow.planes[1], source.strides[1] = narrow.strides[1];
-    source.planes[2] = narrow.planes[2], source.strides[2] = narrow.strides[2];
-    FillWithTestColors(source);
+// Some callers know one stride only.
+TEST_F(ColorConverter, PlanesOfRGBHaveTheFirstStride) {
+    OwnedPicture picture(20, 16, 8);
+    FillWithTestColors(picture);
+    picture.strides[1] = picture.strides[2] = 0;
     for (const uint32_t type : {1, 7, 12}) {
         const OwnedPicture converted(type, 16, 8);
-        EXPECT_EQ(Convert(source, converted), ZEL_S_OK);
+        EXPECT_EQ(Convert(picture, converted), ZEL_S_OK);
         EXPECT_TRUE(Shows(converted, TestColor));
     }
-    FillWithTestColors(wide);
-    wide.strides[1] = wide.strides[2] = 0;
-    const OwnedPicture converted(1, 16, 8);
-    EXPECT_EQ(Convert(wide, converted), ZEL_S_OK);
-    EXPECT_TRUE(Shows(converted, TestColor));
 }
 
 TEST_F(ColorConverter, SplitsRowsFromTheLastUpwards) {

@@ -125,7 +125,7 @@ public:
         m_bytes.reserve(3);
         const auto add = [&](uint32_t row_bytes, uint32_t rows) {
             const size_t i = m_bytes.size();
-            strides[i] = row_bytes + padding;
+            strides[i] = row_bytes + (padding ? padding + i : 0);  // no two planes are padded alike
             m_bytes.emplace_back(rows ? size_t{strides[i]} * (rows - 1) + row_bytes : 0, kUntouched);
             planes[i] = m_bytes[i].data();
         };

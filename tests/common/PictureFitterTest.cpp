@@ -18,13 +18,13 @@ protected:
         EXPECT_EQ(m_pool->GetSample(&format, sample.Out(), true), ZEL_S_OK);
         PictureAccess pixels(sample.Get());
         FillWithTestColors(pixels);
-        const KivRect people[] = {{8, 6, 12, 4}, {-4, 0, 8, 6}};
+        const KivRect people[] = {{8, 6, 12, 4}, {-4, 0, 8, 6}, {0, 0, 99, 99}};
         const KivSharedRegionRecord region{1920, 1080, 100, 50, 640, 360, 1};
         const KivSampleExtInfo info{5, 6, 1, {}};
         const uint8_t mask[] = {1, 2, 3, 4, 5, 6};
-        sample->SetRectListA(people, 2, 3);
+        sample->SetRectListA(people, 3, 3);
         sample->SetRectListB(people, 1, 3);
-        sample->SetRecords(people, 2);
+        sample->SetRecords(people, 3);
         sample->SetExtInfo(&info);
         sample->SetUserFlag(1);
         sample->SetExtFlag(1);
@@ -83,7 +83,7 @@ TEST_F(PictureFitter, MakesNewPicturesOfOtherTypes) {
         SCOPED_TRACE(testing::Message() << from << " to " << to);
         KivPtr<IKivVideoSample>& converted = kept.emplace_back();
         ASSERT_EQ(m_fitter.Convert(Get(from, 41, 25).Get(), to, converted.Out()), ZEL_S_OK);
-        ExpectSideData(converted.Get(), {{8, 6, 12, 4}, {-4, 0, 8, 6}});
+        ExpectSideData(converted.Get(), {{8, 6, 12, 4}, {-4, 0, 8, 6}, {0, 0, 99, 99}});
     }
     for (const auto& converted : kept) {
         const PictureAccess pixels(converted.Get());
@@ -99,13 +99,50 @@ TEST_F(PictureFitter, ScalesPicturesAndTheirRegions) {
         const auto source = Get(type, 41, 25);
         KivPtr<IKivVideoSample> half;
         ASSERT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *scaler, half.Out()), ZEL_S_OK);
-        ExpectSideData(half.Get(), {{4, 3, 6, 2}, {-2, 0, 4, 3}});
+        ExpectSideData(half.Get(), {{4, 3, 6, 2}, {-2, 0, 4, 3}, {0, 0, 20, 12}});
         const PictureAccess pixels(half.Get());
         EXPECT_EQ(pixels.width, 20u);
         // Each pixel stands for a block of one colour; those of I420 share theirs with neighbours.
         if (type == zel::ZelRGBPlanar) {
             EXPECT_TRUE(Shows(pixels, [](uint32_t x, uint32_t y) { return TestColor(x * 2, y * 2); }));
         }
+    }
+}
+
+TEST_F(PictureFitter, ScalesIntoAPlaceBetweenBars) {
+    const KivVideoProcessPtr scaler = KivCreateVideoProcess(this);
+    const auto source = Get(zel::ZelRGBPlanar, 40, 24);
+    const KivRect place{2, 4, 20, 12};
+    KivPtr<IKivVideoSample> barred;
+    ASSERT_EQ(m_fitter.Scale(source.Get(), {24, 20}, *scaler, barred.Out(), &place), ZEL_S_OK);
+    EXPECT_TRUE(Shows(PictureAccess(barred.Get()), [](uint32_t x, uint32_t y) {
+        return x < 2 || x > 21 || y < 4 || y > 15 ? kBlack : TestColor((x - 2) * 2, (y - 4) * 2);
+    }));
+    KivRect people[2];
+    uint32_t count = 2, tag = 0;
+    barred->GetRectListA(people, &count, &tag);
+    EXPECT_EQ(people[0], (KivRect{6, 7, 6, 2}));
+    EXPECT_EQ(people[1], (KivRect{0, 4, 4, 3}));
+    EXPECT_FALSE(barred->GetMask(nullptr, nullptr));
+}
+
+TEST_F(PictureFitter, LeavesRoomForWholeBlocks) {
+    CKivPictureFitter fitter(m_pool, {64, 8});
+    for (const uint32_t type : {1, 3, 7, 20}) {
+        SCOPED_TRACE(type);
+        KivPtr<IKivVideoSample> blocks;
+        ASSERT_EQ(fitter.Convert(Get(zel::ZelI420, 70, 26).Get(), type, blocks.Out()), ZEL_S_OK);
+        PictureAccess picture(blocks.Get());
+        EXPECT_EQ(picture.height, 26u);
+        EXPECT_TRUE(Shows(picture, TestColor));
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(reinterpret_cast<uintptr_t>(picture.planes[i]) % 64, 0u);
+            EXPECT_EQ(picture.strides[i] % 64, 0u);
+        }
+        // All planes together have 32 rows.
+        uint32_t length = 0;
+        blocks->GetDataLength(&length);
+        EXPECT_GE(length, picture.strides[0] * 32 * (type == 20 ? 3 : 1));
     }
 }
 
@@ -133,7 +170,8 @@ TEST(PictureFitterSize, IsThatOfTheStreamButNoLarger) {
                                                   {{360, 640}, {1920, 1080}, {640, 360}},
                                                   {{1920, 1080}, {1920, 1200}, {1920, 1080}},
                                                   {{1280, 720}, {640, 360}, {640, 360}},
-                                                  {{1280, 720}, {800, 800}, {720, 800}}}) {
+                                                  {{1280, 720}, {800, 800}, {720, 800}},
+                                                  {{720, 1280}, {800, 800}, {800, 720}}}) {
         EXPECT_EQ(CKivPictureFitter::FitStream(stream, picture), fitted);
     }
 }

@@ -102,6 +102,11 @@ TYPED_TEST(SampleConverter, LeavesTheSampleAloneWithoutAPicture) {
         untyped->SetDataPointerRaw(nullptr);
         EXPECT_EQ(this->m_converter.ConvertPack(untyped.Get(), &pack, 0), ZEL_E_INVALIDARG);
     }
+    for (const uint32_t angle : {0, 90}) {
+        VideoRawDataPack grey = OwnedPicture(zel::ZelRGB24, 8, 8).Pack(angle);
+        grey.format.video_type = zel::ZelGray8;
+        EXPECT_NE(this->m_converter.ConvertPack(good.Get(), &grey, 0), ZEL_S_OK);
+    }
     EXPECT_TRUE(this->m_samples.IsUntouched(good));
 }
 

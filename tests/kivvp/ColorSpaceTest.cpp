@@ -371,6 +371,16 @@ TEST(ColorSpace, PlanesOfRgbHaveStridesOfTheirOwn) {
     }
 }
 
+TEST(ColorSpace, OneStrideServesBothChromaPlanes) {
+    VpTestPicture source(kVpI420 | kVpBottomUp, 36, 6), expected(kVpYV12, 36, 6), converted(kVpYV12, 36, 6);
+    source.FillRandom(5);
+    ASSERT_EQ(Convert(KivCPUFeatureDetect(), source, expected), 0);
+    VpPicture from = source.Descriptor(), to = converted.Descriptor();
+    from.stride[2] = to.stride[2] = 0;
+    ASSERT_EQ(kivvp::CreateStrategy(kVpConvertColor, KivCPUFeatureDetect())->Process(0, &from, &to), 0);
+    EXPECT_TRUE(converted == expected);
+}
+
 TEST(ColorSpace, KnownColors) {
     struct Color {
         std::initializer_list<uint8_t> rgb;

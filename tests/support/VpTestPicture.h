@@ -27,7 +27,8 @@ public:
     VpTestPicture(uint32_t format, int width, int height, int padding = 0)
         : m_format(format), m_width(width), m_height(height) {
         auto add = [&](int rowBytes, int rows) {
-            Plane plane{rowBytes, rows, rowBytes + padding, {}};
+            const int more = padding ? int(m_planes.size()) : 0;  // no two planes are padded alike
+            Plane plane{rowBytes, rows, rowBytes + padding + more, {}};
             plane.bytes.reserve(1);  // an empty plane has an address too
             plane.bytes.assign(rows ? size_t(plane.stride) * (rows - 1) + rowBytes : 0, kPadding);
             m_planes.push_back(std::move(plane));

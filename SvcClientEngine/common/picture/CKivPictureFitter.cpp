@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "KivPictureLayout.h"
 #include "KivSideData.h"
 #include "KivVideoProcess.h"
 
@@ -15,9 +16,14 @@ bool HasPixels(const KivPictureView& picture) {
     return laid_out && KivHasPlanes(picture) && picture.width >= 2 && picture.height >= 2;
 }
 
+uint32_t RoundUp(uint32_t value, uint32_t step) {
+    return (value + step - 1) / step * step;
+}
+
 }  // namespace
 
-CKivPictureFitter::CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {
+CKivPictureFitter::CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool, KivPictureSize block)
+    : m_pool(std::move(pool)), m_block(block) {
     m_converter.Init(nullptr);
 }
 
@@ -47,19 +53,24 @@ KivResult CKivPictureFitter::Convert(const KivPictureView& source, KivVideoForma
 }
 
 KivResult CKivPictureFitter::Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler,
-                                   IKivVideoSample** out) {
+                                   IKivVideoSample** out, const KivRect* place) {
     const KivPictureView picture = KivViewSample(source);
     if (!HasPixels(picture)) return ZEL_E_INVALIDARG;
     KivVideoFormat format;
     source->GetVideoFormat(&format);
     KivPtr<IKivVideoSample> sample = GetSample(format, size);
     if (!sample) return ZEL_E_OUTOFMEMORY;
-    // The library fills the sample itself: no copy out of memory of its own.
+    KivPictureView target = KivViewSample(sample.Get());
+    if (place) {
+        KivPaintAround(target, place->x, place->y, place->width, place->height);
+        target = KivCutPicture(target, place->x, place->y, place->width, place->height);
+    }
     const VPPictureInfo from = KivDescribeForVideoProcess(KivCutToEven(picture));
-    VPPictureInfo to = KivDescribeForVideoProcess(KivViewSample(sample.Get()));
+    // The library fills the sample itself: no copy out of memory of its own.
+    VPPictureInfo to = KivDescribeForVideoProcess(target);
     const int32_t result = scaler.Process(VP_METHOD_SCALE, &from, &to, 0);
     if (result != VP_RET_SUCCESS) return static_cast<KivResult>(result);
-    KivCopySideData(source, sample.Get());
+    KivCopySideData(source, sample.Get(), place);
     *out = sample.Detach();
     return ZEL_S_OK;
 }
@@ -67,9 +78,17 @@ KivResult CKivPictureFitter::Scale(IKivVideoSample* source, KivPictureSize size,
 KivPtr<IKivVideoSample> CKivPictureFitter::GetSample(KivVideoFormat format, KivPictureSize size) {
     format.width = size.width & ~1u;
     format.height = size.height & ~1u;
+    KivVideoFormatEx room{.format = format};
+    room.format.height = RoundUp(format.height, m_block.height);
+    const KivPictureLayout tight = KivLayOutPicture(room);
+    std::ranges::transform(tight.strides, room.strides,
+                           [&](uint32_t stride) { return RoundUp(stride, m_block.width); });
+    room.pitch = room.strides[0];
     KivPtr<IKivVideoSample> sample;
-    m_pool->GetSample(&format, sample.Out(), false);
-    return sample;
+    m_pool->GetSampleEx(&room, sample.Out(), false);
+    if (sample && room.format.height != format.height) sample->SetVideoFormat(&format);
+    // Others' pools may keep their pictures where they can't be written.
+    return sample && HasPixels(KivViewSample(sample.Get())) ? sample : nullptr;
 }
 
 KivPictureSize CKivPictureFitter::FitStream(KivPictureSize stream, KivPictureSize picture) {

@@ -21,7 +21,9 @@ struct KivPictureSize {
 // Results have even sides: an odd last column or row is cut off, never scaled. Calls must not overlap.
 class CKivPictureFitter {
 public:
-    explicit CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool);
+    // `block` is for encoders that read whole blocks: the results' rows lie multiples of its width apart, in
+    // bytes, and behind them is room up to a multiple of its height.
+    explicit CKivPictureFitter(KivPtr<IKivVideoSampleAllocator> pool, KivPictureSize block = {1, 1});
 
     // A picture of its own type is copied. ZEL_E_OUTOFMEMORY: the pool gave no sample.
     KivResult Convert(IKivVideoSample* source, uint32_t video_type, IKivVideoSample** out);
@@ -30,8 +32,10 @@ public:
                       IKivVideoSample** out);
 
     // Scales by the instance's VP_METHOD_SCALE as its owner set it up, which takes I420 and planar RGB. A
-    // failure of the library is answered with its own, negative result.
-    KivResult Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler, IKivVideoSample** out);
+    // failure of the library is answered with its own, negative result. `place` is where the picture lies in
+    // the result, with black around it: all edges are even; null: it fills the result.
+    KivResult Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler, IKivVideoSample** out,
+                    const KivRect* place = nullptr);
 
     // The size in which a stream shows the picture: turned upright or sideways as the picture is, and no larger
     // either way. A square picture turns it always.
@@ -41,6 +45,7 @@ private:
     KivPtr<IKivVideoSample> GetSample(KivVideoFormat format, KivPictureSize size);
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
+    const KivPictureSize m_block;
     CKivVideoColorspaceConverter m_converter;
 };
 

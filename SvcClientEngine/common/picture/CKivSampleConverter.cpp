@@ -57,21 +57,21 @@ KivResult CKivSampleConverter::ConvertPack(IKivVideoSample* destination, VideoRa
     return ConvertPicture(from, to, offset, kPack);
 }
 
-// The framework turns 4:2:0 pictures; others become I420 first.
+// The framework turns 4:2:0 pictures; others become I420 first, and what can't leaves the destination alone.
 KivResult CKivSampleConverter::ConvertTurned(const KivPictureView& source, const KivPictureView& destination,
                                              uint32_t offset, uint32_t angle) {
     KivPictureView upright = KivCutToEven(source);
-    KivPictureView place = destination;
-    const bool quarter = angle % 180 != 0;
-    const uint32_t width = quarter ? upright.height : upright.width;
-    const uint32_t height = quarter ? upright.width : upright.height;
-    if (const KivResult result = KivPlacePicture(place, width, height, offset); result != ZEL_S_OK)
-        return result;
     if (!KivGetVideoType(source.video_type).Is420()) {
         if (!ReserveScratch(upright.width, upright.height, &upright)) return ZEL_E_OUTOFMEMORY;
         if (const KivResult result = ConvertPicture(source, upright, 0, kPack); result != ZEL_S_OK)
             return result;
     }
+    const bool quarter = angle % 180 != 0;
+    const uint32_t width = quarter ? upright.height : upright.width;
+    const uint32_t height = quarter ? upright.width : upright.height;
+    KivPictureView place = destination;
+    if (const KivResult result = KivPlacePicture(place, width, height, offset); result != ZEL_S_OK)
+        return result;
     const int32_t result = Process(upright, place, angle);
     return result == kVpOk ? ZEL_S_OK : OnTurnFailed(result, source);
 }

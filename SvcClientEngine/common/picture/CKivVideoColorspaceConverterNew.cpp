@@ -6,15 +6,12 @@
 namespace torva {
 namespace {
 
-KivResult ConvertSampleToVPPictureInfo(const KivPictureView& picture, VPPictureInfo* record) {
-    if (KivGetVideoType(picture.video_type).planes[0].bytes == 0) {
-        KivLogEvery(
-            30, 0, "CKivVideoColorspaceConverterNew::ConvertSampleToVPPictureInfo, not support format, type = ",
-            picture.video_type);
-        return ZEL_E_NOTIMPL;
-    }
-    *record = KivDescribeForVideoProcess(picture);
-    return ZEL_S_OK;
+KivResult CheckType(const KivPictureView& picture) {
+    if (KivGetVideoType(picture.video_type).planes[0].bytes != 0) return ZEL_S_OK;
+    KivLogEvery(30, 0,
+                "CKivVideoColorspaceConverterNew::ConvertSampleToVPPictureInfo, not support format, type = ",
+                picture.video_type);
+    return ZEL_E_NOTIMPL;
 }
 
 }  // namespace
@@ -44,15 +41,8 @@ void CKivVideoColorspaceConverterNew::UninitVP() {
 KivResult CKivVideoColorspaceConverterNew::ConvertPicture(const KivPictureView& source,
                                                           const KivPictureView& destination, uint32_t offset,
                                                           Origin) {
-    const KivPictureView from = KivCutToEven(source);
-    KivPictureView to = destination;
-    if (const KivResult result = KivPlacePicture(to, from.width, from.height, offset); result != ZEL_S_OK) {
-        return result;
-    }
-    VPPictureInfo source_record{};
-    VPPictureInfo destination_record{};
-    const KivResult source_result = ConvertSampleToVPPictureInfo(from, &source_record);
-    const KivResult destination_result = ConvertSampleToVPPictureInfo(to, &destination_record);
+    const KivResult source_result = CheckType(source);
+    const KivResult destination_result = CheckType(destination);
     if (const KivResult result = source_result | destination_result; result != ZEL_S_OK) {
         KivLogEvery(
             30, 0, "CKivVideoColorspaceConverterNew::DoConvert , ConvertSampleToVPPictureInfo failed! ret = ",
@@ -60,6 +50,13 @@ KivResult CKivVideoColorspaceConverterNew::ConvertPicture(const KivPictureView& 
             ",dst type = ", destination.video_type, ",width = ", source.width, ",height = ", source.height);
         return ZEL_E_FAIL;
     }
+    const KivPictureView from = KivCutToEven(source);
+    KivPictureView to = destination;
+    if (const KivResult result = KivPlacePicture(to, from.width, from.height, offset); result != ZEL_S_OK) {
+        return result;
+    }
+    const VPPictureInfo source_record = KivDescribeForVideoProcess(from);
+    VPPictureInfo destination_record = KivDescribeForVideoProcess(to);
     const int32_t result =
         m_pVideoProcess->Process(VP_METHOD_COLORSPACE, &source_record, &destination_record, 0);
     if (result == VP_RET_SUCCESS) return ZEL_S_OK;

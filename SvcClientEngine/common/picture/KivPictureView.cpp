@@ -32,25 +32,6 @@ void PaintBlack(const KivPlaneType& plane, uint8_t* row, uint32_t begin, uint32_
     for (uint32_t i = begin + 1; i < end; i += 2) row[i] = plane.black[1];
 }
 
-// Paints all but a rectangle.
-void PaintAround(const KivPictureView& picture, uint32_t left, uint32_t width, uint32_t height) {
-    if (width == picture.width && height == picture.height) return;
-    const KivVideoType& type = KivGetVideoType(picture.video_type);
-    const uint32_t top = type.bottom_up ? picture.height - height : 0;
-    const PlaneShapes all = GetShapes(picture.video_type, picture.width, picture.height);
-    const PlaneShapes begin = GetShapes(picture.video_type, left, top);
-    const PlaneShapes end = GetShapes(picture.video_type, left + width, top + height);
-    for (int i = 0; i < 3; ++i) {
-        const KivPlaneType& plane = type.planes[i];
-        for (uint32_t y = 0; y < all[i].rows; ++y) {
-            uint8_t* row = picture.planes[i] + size_t{y} * picture.strides[i];
-            const bool covered = y >= begin[i].rows && y < end[i].rows;
-            PaintBlack(plane, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
-            if (covered) PaintBlack(plane, row, end[i].row_bytes, all[i].row_bytes);
-        }
-    }
-}
-
 }  // namespace
 
 KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t height,
@@ -121,13 +102,32 @@ KivPictureView KivCutToEven(const KivPictureView& picture) {
     return KivCutPicture(picture, 0, 0, picture.width & ~1u, picture.height & ~1u);
 }
 
+void KivPaintAround(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
+                    uint32_t height) {
+    if (width == picture.width && height == picture.height) return;
+    const KivVideoType& type = KivGetVideoType(picture.video_type);
+    if (type.bottom_up) top = picture.height - top - height;
+    const PlaneShapes all = GetShapes(picture.video_type, picture.width, picture.height);
+    const PlaneShapes begin = GetShapes(picture.video_type, left, top);
+    const PlaneShapes end = GetShapes(picture.video_type, left + width, top + height);
+    for (int i = 0; i < 3; ++i) {
+        const KivPlaneType& plane = type.planes[i];
+        for (uint32_t y = 0; y < all[i].rows; ++y) {
+            uint8_t* row = picture.planes[i] + size_t{y} * picture.strides[i];
+            const bool covered = y >= begin[i].rows && y < end[i].rows;
+            PaintBlack(plane, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
+            if (covered) PaintBlack(plane, row, end[i].row_bytes, all[i].row_bytes);
+        }
+    }
+}
+
 KivResult KivPlacePicture(KivPictureView& destination, uint32_t width, uint32_t height, uint32_t offset) {
     if (width == 0 || height == 0) return ZEL_E_FAIL;
     const bool moves =
         KivGetVideoType(destination.video_type).Is420() && destination.video_type != zel::ZelYV12;
     const uint32_t left = moves ? offset / 2 : 0;
     if (uint64_t{left} + width > destination.width || height > destination.height) return ZEL_E_OUTOFMEMORY;
-    PaintAround(destination, left, width, height);
+    KivPaintAround(destination, left, 0, width, height);
     destination = KivCutPicture(destination, left, 0, width, height);
     return ZEL_S_OK;
 }

@@ -35,6 +35,10 @@ KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint3
 // Without an odd last column and row.
 KivPictureView KivCutToEven(const KivPictureView& picture);
 
+// Paints all but a rectangle of the image black.
+void KivPaintAround(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,
+                    uint32_t height);
+
 // Makes the view the place for a picture of the given size: in the top left corner, or half the offset further
 // right in I420, NV12 and NV21. What the picture will leave uncovered is painted black.
 // ZEL_E_FAIL: there is no pixel to place. ZEL_E_OUTOFMEMORY: it does not fit.

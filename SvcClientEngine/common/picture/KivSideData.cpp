@@ -7,10 +7,15 @@ namespace torva {
 namespace {
 
 // No side ends further away than the picture is large.
-int32_t Scale(int32_t value, uint32_t from, uint32_t to) {
-    const int64_t limit = to & ~1u;
-    const int64_t scaled = value * limit / std::max(from & ~1u, 1u);
-    return static_cast<int32_t>(std::clamp(scaled, -limit, limit));
+int32_t Scale(int32_t value, int32_t from, int32_t to) {
+    const int64_t scaled = int64_t{value} * to / std::max(from, 1);
+    return static_cast<int32_t>(std::clamp<int64_t>(scaled, -to, to));
+}
+
+KivRect GetEvenPart(IKivVideoSample* sample) {
+    KivVideoFormat format;
+    sample->GetVideoFormat(&format);
+    return {0, 0, static_cast<int32_t>(format.width & ~1u), static_cast<int32_t>(format.height & ~1u)};
 }
 
 }  // namespace
@@ -23,16 +28,14 @@ void KivCopyRectList(IKivVideoSample* source, IKivVideoSample* destination) {
     destination->SetRectListA(rects, static_cast<int32_t>(count), static_cast<int32_t>(tag));
 }
 
-void KivCopyRegions(IKivVideoSample* source, IKivVideoSample* destination) {
-    KivVideoFormat from, to;
-    source->GetVideoFormat(&from);
-    destination->GetVideoFormat(&to);
-    const bool same_size = from.width / 2 == to.width / 2 && from.height / 2 == to.height / 2;
+void KivCopyRegions(IKivVideoSample* source, IKivVideoSample* destination, const KivRect* place) {
+    const KivRect from = GetEvenPart(source);
+    const KivRect to = place ? *place : GetEvenPart(destination);
     std::array<KivRect, kKivMaxSampleRecords> rects;
     const auto fit = [&](uint32_t count) {
-        for (uint32_t i = 0; !same_size && i < count; ++i) {
+        for (uint32_t i = 0; from != to && i < count; ++i) {
             const auto [x, y, width, height] = rects[i];
-            rects[i] = {Scale(x, from.width, to.width), Scale(y, from.height, to.height),
+            rects[i] = {to.x + Scale(x, from.width, to.width), to.y + Scale(y, from.height, to.height),
                         Scale(width, from.width, to.width), Scale(height, from.height, to.height)};
         }
         return static_cast<int32_t>(count);
@@ -55,14 +58,15 @@ void KivCopyRegions(IKivVideoSample* source, IKivVideoSample* destination) {
     if (source->GetExtInfo(&info) == ZEL_S_OK) destination->SetExtInfo(&info);
 }
 
-void KivCopySideData(IKivVideoSample* source, IKivVideoSample* destination) {
-    KivCopyRegions(source, destination);
+void KivCopySideData(IKivVideoSample* source, IKivVideoSample* destination, const KivRect* place) {
+    KivCopyRegions(source, destination, place);
     uint8_t user_flag = 0;
     if (source->GetUserFlag(&user_flag) == ZEL_S_OK) destination->SetUserFlag(user_flag);
-    uint32_t ext_flag = 0;
-    if (source->GetExtFlag(&ext_flag) == ZEL_S_OK) destination->SetExtFlag(ext_flag);
     KivSharedRegionRecord region;
     if (source->GetImsRectInfo(&region) == ZEL_S_OK) destination->SetImsRectInfo(&region);
+    if (place) return;
+    uint32_t ext_flag = 0;
+    if (source->GetExtFlag(&ext_flag) == ZEL_S_OK) destination->SetExtFlag(ext_flag);
     uint32_t width = 0, height = 0;
     if (const uint8_t* mask = source->GetMask(&width, &height)) {
         destination->SaveMask(mask, static_cast<int32_t>(width), static_cast<int32_t>(height));
