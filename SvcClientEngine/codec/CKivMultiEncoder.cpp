@@ -36,6 +36,10 @@ KivEncodeParam TakeStream(const KivEncodeParam& record, int32_t stream) {
     return part;
 }
 
+uint32_t GetResolution(const KivEncodeParam& part) {
+    return KivPackResolution(part.encode_width[0], part.encode_height[0]);
+}
+
 void CopySettings(const KivEncodeParam& from, KivEncodeParam& to) {
     to.codec_array[0] = KIV_CODEC_H264;
     to.rc_mode = from.rc_mode;
@@ -100,7 +104,7 @@ KivResult CKivMultiEncoder::Uninit() {
 bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
     coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
     if (!coder.encoder) return false;
-    coder.resting = coder.param.mode_num == 0;
+    coder.resolution = GetResolution(coder.param);
     if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);
     m_KeptOptions.GiveTo(*coder.encoder);
     for (const KivVideoStrategy& strategy : m_VideoStrategies) {
@@ -227,13 +231,15 @@ KivResult CKivMultiEncoder::SetEncodeParam(const KivEncodeParam* param) {
     return result;
 }
 
-// Gives an encoder its part of the new record. After a rest it starts with a key frame: receivers don't have
-// the pictures that it would refer to.
+// Gives an encoder its part of the new record. A stream that it didn't code before starts with a key frame:
+// receivers don't have the pictures that it would refer to. The encoder can't tell by the size, since streams
+// larger than the camera's picture are all coded in that one's.
 KivResult CKivMultiEncoder::Update(Coder& coder) {
     if (!coder.encoder) return ZEL_S_OK;
     const KivResult result = coder.encoder->SetEncodeParam(&coder.param);
-    const bool rested = std::exchange(coder.resting, coder.param.mode_num == 0);
-    if (rested && !coder.resting) coder.encoder->EncodeKeyFrame(1, -1);
+    const uint32_t resolution = GetResolution(coder.param);
+    const bool changed = std::exchange(coder.resolution, resolution) != resolution;
+    if (changed && resolution != 0) coder.encoder->EncodeKeyFrame(1, -1);
     return result;
 }
 

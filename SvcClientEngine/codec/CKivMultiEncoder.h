@@ -39,7 +39,7 @@ private:
     struct Coder {
         KivPtr<IKivEncoder> encoder;
         KivEncodeParam param{};
-        bool resting = true;  // its last record had no stream
+        uint32_t resolution = 0;  // of its stream, which tells it from the others; 0: none
     };
     using Coders = std::array<Coder, kMaxEncodeStreams>;
     using Streams = std::bitset<kMaxEncodeStreams>;

@@ -1,5 +1,7 @@
 #include "CKivMultiEncoder.h"
 
+#include <cstring>
+
 #include "CodecSession.h"
 
 namespace kivtest {
@@ -17,6 +19,7 @@ public:
     KivResult Uninit() override { return ZEL_S_OK; }
     KivResult SetEncodeParam(const KivEncodeParam* param) override {
         m_record = *param;
+        if (param->mode_num > 0) s_records[param->stream_index[0]] = m_record;
         return ZEL_S_OK;
     }
     KivResult EncodeFrame(IKivVideoSample*) override {
@@ -58,7 +61,8 @@ public:
 
     static inline std::string s_missing;  // kinds that cannot be made
     static inline int s_alive = 0;
-    static inline std::map<char, std::string> s_told;  // to the youngest of each kind
+    static inline std::map<char, std::string> s_told;           // to the youngest of each kind
+    static inline std::map<int32_t, KivEncodeParam> s_records;  // the latest for each stream
 
 private:
     ~FakeEncoder() override { --s_alive; }
@@ -106,16 +110,17 @@ struct Script {
 TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
     constexpr int kAV1 = ENCODER_CONFIG_ENABLE_AV1;
     constexpr int kHardware = ENCODER_CONFIG_ENABLE_ACCLERATOR;
-    // An encoder that had no stream for a while starts with a key frame.
+    // An encoder that had another stream, or none, starts with a key frame.
     const Script scripts[] = {
         {{0, 0, 0},
          {{"hhh", "h0/3 h1/3 h2/3 "},
           {"h", "h0/1 "},
           {"", ""},
           {"hhhhhh", "h0/6! h1/6! h2/6! h3/6! h4/6! h5/6! "}}},
+        {{0, 0, 0}, {{"", ""}, {"h", "h0/1! "}}},
         {{0, 1, 0},
          {{"hhh", "w2/3 h0/3 h1/3 "},
-          {"h", "w0/1 "},
+          {"h", "w0/1! "},
           {"hh", "h0/2! h1/2! ", "", -kHardware},
           {"hh", "w1/2 h0/2 ", "", kHardware}}},
         // Hardware that failed is not tried again.
@@ -124,8 +129,8 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
          {{"hha", "a2/1 h0/3 h1/3 "}, {"aaa", "a2/1 h0/3 h1/3 "}, {"hhh", "h0/3 h1/3 h2/3! "}, {"a", "a0/1 "}}},
         {{1, 0, 1},
          {{"aaa", "a0/1 a1/1 a2/1 "},
-          {"haa", "a1/1 a2/1 h0/3! "},
-          {"aaa", "a0/1 a1/1 a2/1! "},
+          {"haa", "a1/1! a2/1! h0/3! "},
+          {"aaa", "a0/1! a1/1! a2/1! "},
           {"hh", "h0/2! h1/2! "},
           {"aaaaaa", "a0/1 a1/1 a2/1 a3/1 a4/1 a5/1 "}}},
         {{1, 1, 0}, {{"hh", "w1/2 h0/2 "}, {"ha", "a1/1 h0/2 "}, {"hh", "w1/2! h0/2 "}}},
@@ -139,7 +144,8 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
          {{"haa", "a2/1 h0/3 h1/3 "},
           {"haa", "a2/1 h0/3 h1/3 "},
           {"haa", "a2/1 h0/3 h1/3 ", "", kAV1},
-          {"hhh", "h0/3 h1/3 h2/3! ", "", -kAV1},
+          {"hah", "h0/3 h1/3 h2/3! "},
+          {"hhh", "h0/3 h1/3 h2/3 ", "", -kAV1},
           {"ha", "a1/1 h0/2 "}}},
     };
     for (const Script& script : scripts) {
@@ -185,18 +191,27 @@ TEST_F(MultiEncoder, TellsLaterEncodersWhatWasSetBefore) {
     const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder({1, 0, 0}, makers));
     FakeEncoder::s_missing.clear();
     KivEncodeParam record = RecordOf("hh");
+    record.nAV1Speed = 4;
     encoder->Init(&record, &m_owner);
+    const auto get_speed = [&] {
+        int32_t speed = 0;
+        encoder->GetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED, &speed);
+        return speed;
+    };
+    EXPECT_EQ(get_speed(), 4);
     const auto set = [&](uint32_t option, auto value) { encoder->SetOption(option, &value); };
     set(ENCODER_CONFIG_SOURCE_INFO, KivSourceInfo{KIV_SOURCE_VIDEO, 1280, 720, 30});
     set(ENCODER_CONFIG_SOURCE_INFO, KivSourceInfo{KIV_SOURCE_SHARE, 1280, 720, 30});
     set(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, uint32_t{2});
     set(ENCODER_CONFIG_AV1_ENCODER_SPEED, int32_t{8});
+    EXPECT_EQ(get_speed(), 8);
     set(ENCODER_CONFIG_IMMERSIVE_SWITCH, uint32_t{5});
     set(ENCODER_CONFIG_AV1_RGB_ENCODING, uint8_t{1});
+    set(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, uint8_t{1});
     for (const KivVideoStrategy strategy : {KivVideoStrategy{4, 9}, {1, 6}, {4, 5}})
         set(ENCODER_CONFIG_VIDEO_STRATEGY, strategy);
 
-    const std::string told = "2=3 11=2 13=8 19=5 22=1 14=4/5 14=1/6 ";
+    const std::string told = "2=3 11=2 13=8 19=5 22=1 30=1 14=4/5 14=1/6 ";
     record = RecordOf("ha");
     encoder->SetEncodeParam(&record);
     EXPECT_EQ(FakeEncoder::s_told['a'], told);
@@ -207,8 +222,63 @@ TEST_F(MultiEncoder, TellsLaterEncodersWhatWasSetBefore) {
     // Encoders that rest hear what is set too.
     record = RecordOf("ah");
     encoder->SetEncodeParam(&record);
-    set(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, uint8_t{1});
-    EXPECT_EQ(FakeEncoder::s_told['a'], told + "30=1 ");
+    set(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, uint8_t{0});
+    for (const char kind : {'a', 'w'}) EXPECT_EQ(FakeEncoder::s_told[kind], told + "30=0 ");
+}
+
+TEST_F(MultiEncoder, GivesEachEncoderItsPartOfTheRecord) {
+    // Fills the entry of one stream, and what holds for all, with values that occur nowhere else.
+    const auto fill = [](KivEncodeParam& record, int32_t entry, int32_t stream) {
+        int32_t value = 100 * (stream + 1);
+        for (auto* field : {&record.mode_idx, &record.max_target_bitrate, &record.layer_qp, &record.min_qp,
+                            &record.max_qp, &record.max_bitrate})
+            (*field)[entry] = ++value;
+        for (auto* field : {&record.encode_width, &record.encode_height, &record.bandwidth_to_smoothsend,
+                            &record.resolution_idx, &record.uProfileLevelIdc, &record.uTier, &record.uProfile,
+                            &record.uLevel})
+            (*field)[entry] = ++value;
+        record.encode_frame_rate[entry] = static_cast<float>(++value);
+        record.vids[entry] = {2, {7, static_cast<uint8_t>(stream)}};
+        record.stream_index[entry] = stream;
+        record.reserved0 = 1;
+        record.nAV1Speed = 2;
+    };
+    const auto fill_settings = [](KivEncodeParam& record) {
+        record.rc_mode = 3;
+        record.padding = 4;
+        record.enable_periodic_intra = 5;
+        record.idr_interval = 6;
+        record.enable_long_term_reference = 7;
+        record.denoise_mode = 8;
+        record.max_nalu_size = 9;
+    };
+    KivEncodeParam record{};
+    record.mode_num = record.stream_count = 3;
+    for (int32_t stream = 0; stream < 3; ++stream) fill(record, stream, stream);
+    fill_settings(record);
+    for (const bool av1 : {false, true}) {
+        record.codec_array[2] = av1 ? KIV_CODEC_AV1 : KIV_CODEC_H264;
+        const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
+        const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder({1, 0, 0}, makers));
+        FakeEncoder::s_missing.clear();
+        encoder->Init(&record, &m_owner);
+        for (int32_t stream = 0; stream < 3; ++stream) {
+            KivEncodeParam part{};
+            part.mode_num = 1;
+            fill(part, 0, stream);
+            if (stream == 2 && av1) {
+                part.stream_count = 1;
+                part.codec_array[0] = KIV_CODEC_AV1;
+            } else {
+                part.stream_count = 3;
+                part.is_split_part = 1;
+                part.is_top_stream = stream == 2;
+                fill_settings(part);
+            }
+            EXPECT_EQ(std::memcmp(&FakeEncoder::s_records[stream], &part, sizeof(part)), 0)
+                << stream << " " << av1;
+        }
+    }
 }
 
 TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {

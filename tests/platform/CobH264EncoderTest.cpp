@@ -116,7 +116,9 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
         Declared few_layers;  // up to three temporal ones
         Declared four_layers;
     };
-    for (const Case& c : {Case{160, 90, 0, {11, 6}, {11, 8}},
+    for (const Case& c : {Case{96, 54, 0, {11, 16}, {11, 16}},
+                          {64, 1280, 0, {22, 16}, {22, 16}},
+                          {160, 90, 0, {11, 6}, {11, 8}},
                           {320, 180, 11, {13, 4}, {13, 8}},
                           {640, 360, 30, {30, 8}, {30, 8}},
                           {640, 360, 31, {31, 16}, {31, 16}},
@@ -124,7 +126,7 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
                           {720, 1280, 40, {40, 9}, {40, 9}},
                           {1920, 1088, 31, {40, 4}, {50, 8}}}) {
         for (int layers = 1; layers <= 4; ++layers) {
-            CodecEncodeParam param = MakeParam(c.width, c.height, 1, layers, 150000);
+            CodecEncodeParam param = MakeParam(c.width, c.height, 1, layers, 100000);
             param.layers[0].uiLevelIdc = c.level;
             Encoder encoder(m_library, param);
             Judge judge;
@@ -135,7 +137,8 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
         }
     }
 
-    // A level that allows more is no reason for a key picture; layers that need more are one.
+    // A level that allows more is no reason for a key picture; layers that need more are one, and a level that
+    // allows less.
     CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 2, kBitrate);
     param.layers[0].uiLevelIdc = kTightLevel;
     Encoder encoder(m_library, param);
@@ -148,7 +151,15 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
     EXPECT_FALSE(makes_key_picture());
     param.layers[0].uiLevelIdc = 31;
     EXPECT_FALSE(makes_key_picture());
+    encoder->ForceIntraPicture(1, -1);
+    Judge judge;
+    judge.Decode(Encode(encoder).GetLayer(0));
+    EXPECT_EQ(Declared(judge.Level(), judge.References()), Declared(31, 4));
     param.temporal_layer_num = 4;
+    EXPECT_TRUE(makes_key_picture());
+    param.temporal_layer_num = 3;
+    EXPECT_FALSE(makes_key_picture());
+    param.layers[0].uiLevelIdc = kTightLevel;
     EXPECT_TRUE(makes_key_picture());
 }
 
@@ -323,6 +334,8 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
     const Bytes marked = MakeMessage({4, 0, 0});
     const Bytes sound = MakeMessage({1, 0, 2, 0});
     const Bytes other_period = MakeMessage({1, 1, 2, 0});
+    const Bytes last_number = MakeMessage({1, 0, 15, 0});  // then they start again
+    const Bytes first_number = MakeMessage({1, 0, 0, 0});
     struct Case {
         const char* name;
         int pictures;
@@ -343,7 +356,9 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
                           Case{"other period", 5, {{request, &other_period}}, true, true},
                           Case{"not allowed", 5, {{request, &sound}}, false, true},
                           Case{"still kept", 6, {{request, &sound}}, true, false, kTightLevel},
-                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel}}) {
+                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel},
+                          Case{"last number", 18, {{request, &last_number}}, true, true, kTightLevel},
+                          Case{"first number", 18, {{request, &first_number}}, true, false, kTightLevel}}) {
         param.enable_long_term_reference = c.allowed;
         param.layers[0].uiLevelIdc = c.level;
         Encoder encoder(m_library, param);
@@ -401,6 +416,13 @@ TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
     };
     CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
     EXPECT_GT(encode(1, param).psnr, encode(0, param).psnr + 1);
+    param.rc_mode = CODEC_RC_OFF;
+    param.layers[0].min_qp = 22;
+    param.layers[0].max_qp = 35;
+    for (const int fixed : {10, 40}) {
+        param.layers[0].layer_qp = fixed;
+        EXPECT_GE(encode(1, param).psnr, encode(0, param).psnr);
+    }
 
     // At the upper limit of the quantiser they would cost pictures.
     param = MakeParam(kWidth, kHeight, 1, 1, 30000);

@@ -154,7 +154,11 @@ void CStreamCoder::Recover(uint32_t idr_pic_id, int32_t frame_num) {
     const int64_t back = m_next - 1 - sound;
     const uint32_t bases = back < m_references ? m_baseHistory >> back : 0;
     const int64_t base = sound - std::countr_zero(bases);
-    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || m_next - base > m_references) {
+    // Who missed the picture at which the numbers start again would take the next ones for older and hold them
+    // back.
+    const auto round = [this](int64_t picture) { return (picture - m_lastKey) / m_maxFrameNum; };
+    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || m_next - base > m_references ||
+        round(sound) != round(m_next - 1)) {
         RequestKeyPicture(KeyReason::Request);
         return;
     }
@@ -184,9 +188,10 @@ float* CStreamCoder::RegionOffsets(const SourceInfo& source, int32_t quantiser) 
     const int64_t columns = (width + 15) / 16;
     const int64_t rows = (height + 15) / 16;
     m_regionOffsets.assign(columns * rows, 0);
-    // Where the rest cannot get coarser in exchange, finer regions would cost whole pictures.
-    const float offset =
-        std::max({kRegionOffset, m_settings.rate.min_qp - quantiser, quantiser - m_settings.rate.max_qp});
+    // Where the rest cannot get coarser in exchange, finer regions would cost whole pictures. A fixed quantiser
+    // may lie outside the limits.
+    const float offset = std::min(
+        std::max({kRegionOffset, m_settings.rate.min_qp - quantiser, quantiser - m_settings.rate.max_qp}), 0);
     for (const CodecRect& region : source.regions) {
         const int64_t left = region.left * width / source.width / 16;
         const int64_t top = region.top * height / source.height / 16;
