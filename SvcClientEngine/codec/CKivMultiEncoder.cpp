@@ -36,10 +36,6 @@ KivEncodeParam TakeStream(const KivEncodeParam& record, int32_t stream) {
     return part;
 }
 
-uint32_t GetResolution(const KivEncodeParam& part) {
-    return KivPackResolution(part.encode_width[0], part.encode_height[0]);
-}
-
 void CopySettings(const KivEncodeParam& from, KivEncodeParam& to) {
     to.codec_array[0] = KIV_CODEC_H264;
     to.rc_mode = from.rc_mode;
@@ -101,10 +97,15 @@ KivResult CKivMultiEncoder::Uninit() {
     return ZEL_S_OK;
 }
 
+std::optional<CKivMultiEncoder::Stream> CKivMultiEncoder::GetStream(const KivEncodeParam& part) {
+    if (part.mode_num == 0) return std::nullopt;
+    return Stream{part.stream_index[0], KivPackResolution(part.encode_width[0], part.encode_height[0])};
+}
+
 bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
     coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
     if (!coder.encoder) return false;
-    coder.resolution = GetResolution(coder.param);
+    coder.stream = GetStream(coder.param);
     if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);
     m_KeptOptions.GiveTo(*coder.encoder);
     for (const KivVideoStrategy& strategy : m_VideoStrategies) {
@@ -237,9 +238,9 @@ KivResult CKivMultiEncoder::SetEncodeParam(const KivEncodeParam* param) {
 KivResult CKivMultiEncoder::Update(Coder& coder) {
     if (!coder.encoder) return ZEL_S_OK;
     const KivResult result = coder.encoder->SetEncodeParam(&coder.param);
-    const uint32_t resolution = GetResolution(coder.param);
-    const bool changed = std::exchange(coder.resolution, resolution) != resolution;
-    if (changed && resolution != 0) coder.encoder->EncodeKeyFrame(1, -1);
+    const std::optional<Stream> stream = GetStream(coder.param);
+    const bool changed = std::exchange(coder.stream, stream) != stream;
+    if (changed && stream) coder.encoder->EncodeKeyFrame(1, -1);
     return result;
 }
 
@@ -260,6 +261,7 @@ KivResult CKivMultiEncoder::SetDataSink(IKivDataSink* sink) {
 }
 
 KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
+    const KivPtr<IKivEncoder> self(this);  // a sink may give back the last reference
     if (!m_bHasStreams) return ZEL_S_OK;
     if (!sample) return ZEL_E_INVALIDARG;
     KivResult result = ZEL_S_OK;

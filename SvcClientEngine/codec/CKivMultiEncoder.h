@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bitset>
+#include <optional>
 
 #include "CKivEncoderCreateParam.h"
 #include "CKivKeptOptions.h"
@@ -35,11 +36,18 @@ public:
     KivResult GetOption(uint32_t option, void* value) override;
 
 private:
+    // What tells one stream from another for its receivers.
+    struct Stream {
+        int32_t index;
+        uint32_t resolution;
+
+        bool operator==(const Stream&) const = default;
+    };
     // One encoder inside and its part of the record: one stream, or none while it rests.
     struct Coder {
         KivPtr<IKivEncoder> encoder;
         KivEncodeParam param{};
-        uint32_t resolution = 0;  // of its stream, which tells it from the others; 0: none
+        std::optional<Stream> stream;  // that its last record gave it
     };
     using Coders = std::array<Coder, kMaxEncodeStreams>;
     using Streams = std::bitset<kMaxEncodeStreams>;
@@ -53,6 +61,7 @@ private:
     void SettleHardware();
     void TraceSplit(const KivEncodeParam& record) const;
     bool Make(Coder& coder, KivEncoderMaker maker);
+    static std::optional<Stream> GetStream(const KivEncodeParam& part);
     static KivResult Update(Coder& coder);
     bool UsesAV1() const { return (m_bEnableAV1 || m_bAV1BackwardCompat) && m_iAV1LayerNum > 0; }
 

@@ -50,8 +50,8 @@ protected:
 };
 
 // Every encoder, software or hardware, of one codec or several. The owner serialises its calls, except for
-// NotifyDataDropped and the two feedback messages, which may come from any thread. What an encoder does not
-// support answers ZEL_E_NOTIMPL.
+// NotifyDataDropped and the two feedback messages, which may come from any thread, and EncodeKeyFrame, which
+// may come while a picture is coded. What an encoder does not support answers ZEL_E_NOTIMPL.
 class IKivEncoder : public IPnUnknown {
 public:
     static constexpr KivIid kIid{0xEA97D2E1, 0x6702, 0x45B0, {0xA5, 0x8E, 0x36, 0xE8, 0x3C, 0x11, 0x21, 0xB6}};

@@ -96,6 +96,7 @@ TEST_F(H264Changes, SharingTakesItsOwnCodec) {
     for (auto& [stream, units] : m_owner.streams) {
         ASSERT_EQ(units.size(), 2u);
         EXPECT_EQ(units[0].frame_type, KIV_FRAME_P);
+        EXPECT_EQ(units[0].last.source_type, KIV_SOURCE_VIDEO);
         EXPECT_EQ(units[1].frame_type, KIV_FRAME_IDR);
         EXPECT_EQ(units[1].last.source_type, KIV_SOURCE_SHARE);
         EXPECT_EQ(units[1].last.priority, 0u);
@@ -142,6 +143,22 @@ TEST_F(H264Changes, AnEncoderCanStartAnew) {
         EXPECT_EQ(encoder->SetEncodeParam(&record), ZEL_E_POINTER);
         EXPECT_EQ(encoder->Init(&record, &m_owner), ZEL_S_OK);
         encoder->SetDataSink(&m_owner);
+    }
+}
+
+TEST_F(H264Changes, AnEncoderMayBeGivenBackInsideItsSink) {
+    const KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 300000}});
+    const CKivEncoderCreateParam nothing{};
+    for (uint32_t ware_type : {KIV_ENCODER_SOFTWARE, KIV_ENCODER_MULTI}) {
+        IKivEncoder* const encoder =
+            KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &m_owner, &nothing);
+        encoder->SetDataSink(&m_owner);
+        m_owner.on_output = [&](const KivEncodedOutput&) {
+            m_owner.on_output = nullptr;
+            encoder->Release();
+        };
+        EXPECT_EQ(Encode(*encoder, MakePicture(320, 180, 0), 0), ZEL_S_OK);
+        EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
     }
 }
 

@@ -240,7 +240,7 @@ TEST_F(H264CodecCalls, BringItsLinesIntoTheLog) {
 
 // Requests wait for the next picture that is coded, whichever codec that takes.
 TEST_F(H264CodecCalls, AskForKeyFramesBeforeTheNextPicture) {
-    KivEncodeParam record = MakeRecord({{320, 180, 300000}, {480, 270, 600000}});
+    KivEncodeParam record = MakeRecord({{320, 180, 300000}, {480, 270, 600000}, {1280, 720, 900000}});
     record.stream_index[1] = 4;
     const auto encoder = MakeEncoder(record, m_owner);
     const auto request = [&](std::initializer_list<int32_t> layers) {
@@ -266,14 +266,18 @@ TEST_F(H264CodecCalls, AskForKeyFramesBeforeTheNextPicture) {
         EXPECT_NE(log.find(line), std::string::npos) << line;
     }
     for (const int32_t layer : {-2, 6}) EXPECT_EQ(encoder->EncodeKeyFrame(1, layer), ZEL_E_INVALIDARG);
+    // The pictures are too small for the third stream: its receivers get the second one.
+    request({2});
+    Run(*encoder, 1);
+    EXPECT_EQ(m_codec.TakeCalls(), "key1 640x360 ");
 
+    // Reports wait too, but not for another codec.
+    const uint8_t message[16] = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 12, 0, 0, 0, 16};
+    encoder->OnLTRMarkFeedback(message);
     request({1});
     SetSource(*encoder, KIV_SOURCE_SHARE);
     Run(*encoder, 1);
     EXPECT_EQ(m_codec.TakeCalls(), "close open key1 640x360 ");
-
-    // As do reports.
-    const uint8_t message[16] = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 12, 0, 0, 0, 16};
     encoder->OnLTRRecoveryRequest(message);
     encoder->OnLTRMarkFeedback(message);
     encoder->NotifyDataDropped(16, 9, 900, 0);

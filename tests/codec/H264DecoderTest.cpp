@@ -191,6 +191,28 @@ TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
     EXPECT_EQ(CKivH264SvcParser::GetNalTypeAfterStartCode(cut, 5), 0);
 }
 
+TEST_F(H264Decoder, MayBeGivenBackInsideItsSink) {
+    struct Owner final : SilentDecoderSink {
+        KivResult OnDecoded(IKivVideoSample*, uint8_t) override { return GiveBack(); }
+        KivResult OnParsedNalUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint8_t) override {
+            return GiveBack();
+        }
+        KivResult GiveBack() {
+            if (decoder) std::exchange(decoder, nullptr)->Release();
+            return ZEL_S_OK;
+        }
+        IKivDecoder* decoder = nullptr;
+    };
+    const AccessUnit unit = MakeStream(1).front();
+    for (const uint32_t video_type : {uint32_t{zel::ZelI420}, kKivParseOnly}) {
+        Owner owner;
+        IKivDecoder* const decoder = owner.decoder = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+            video_type, KIV_CODEC_H264, 0, &owner, MakeAllocator().Get(), 0);
+        EXPECT_EQ(Decode(*decoder, unit), ZEL_S_OK);
+        EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
+    }
+}
+
 TEST_F(H264Decoder, SurvivesTheFuzzersCorpus) {
     EXPECT_GE(KivFuzz::ReplayCorpus("H264DecoderFuzz", [](auto input, auto&&) { KivFuzz::DecodeH264(input); }),
               6u);

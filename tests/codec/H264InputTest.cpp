@@ -150,11 +150,13 @@ public:
     KivResult GetMetadataUnit(uint32_t kind, const KivEncodedOutput*, KivMetadataUnit* unit) override {
         heard += static_cast<char>('0' + kind);
         if (kind == KIV_METADATA_SOURCE_INFO) *unit = {kUnit, sizeof(kUnit), 3};
+        if (unit->length && leaving) leaving->SetDataSink(nullptr);
         return ZEL_S_OK;
     }
 
     static constexpr uint8_t kUnit[] = {0, 0, 1, 6, 5, 1, 7, 0x80};
     std::string heard;
+    IKivEncoder* leaving = nullptr;  // to be left with the next unit
 };
 
 TEST_F(H264Input, AsksForMetadataOncePerPicture) {
@@ -163,11 +165,11 @@ TEST_F(H264Input, AsksForMetadataOncePerPicture) {
     encoder->SetDataSink(&sink);
     Run(*encoder, 2, 320, 180);
     EXPECT_EQ(sink.heard, "01isPsP01iPP");
-    encoder->SetDataSink(nullptr);
+    sink.leaving = encoder.Get();
     const uint64_t told = m_owner.bytes_told;
-    Run(*encoder, 1, 320, 180);
+    Run(*encoder, 2, 320, 180);
     EXPECT_GT(m_owner.bytes_told, told);
-    EXPECT_EQ(sink.heard.size(), 12u);
+    EXPECT_EQ(sink.heard, "01isPsP01iPP01");
 }
 
 TEST_F(H264Input, GivesAPauseFrameThatStandsAlone) {

@@ -138,6 +138,16 @@ const Case kCases[] = {
      "320x180@30 250000000/350000000 q26-36 slices1:4 v20\n"
      "480x270@30 250000000/350000000 q26-36 slices1:4 v21\n"
      "640x360@30 333333333/466666666 q26-36 slices1:4 v22 v23"},
+    {"maxima that no stream has",
+     kThree,
+     {640, 360, 30},
+     KIV_SOURCE_VIDEO,
+     [](auto& record, auto&) {
+         std::fill(std::begin(record.max_bitrate), std::end(record.max_bitrate), INT32_MAX);
+     },
+     "640x360 use0 30fps T3 rc3 1000000/500000000 idr0 ltr2 cabac0 threads1\n"
+     "320x180@30 200000/250000000 q18-35 slices1:4 v20\n"
+     "640x360@30 800000/250200000 q18-35 slices1:4 v21 v22"},
     {"picture below the top stream",
      kThree,
      {640, 360, 30},

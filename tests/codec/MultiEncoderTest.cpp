@@ -45,7 +45,8 @@ public:
         std::string& told = s_told[m_kind];
         told += std::to_string(option) + "=" +
                 std::to_string(byte ? *static_cast<const uint8_t*>(value) : words[0]);
-        if (option == ENCODER_CONFIG_VIDEO_STRATEGY) told += "/" + std::to_string(words[1]);
+        if (option == ENCODER_CONFIG_VIDEO_STRATEGY || option == ENCODER_CONFIG_SOURCE_INFO)
+            told += "/" + std::to_string(words[1]);
         told += " ";
         return ZEL_S_OK;
     }
@@ -211,7 +212,7 @@ TEST_F(MultiEncoder, TellsLaterEncodersWhatWasSetBefore) {
     for (const KivVideoStrategy strategy : {KivVideoStrategy{4, 9}, {1, 6}, {4, 5}})
         set(ENCODER_CONFIG_VIDEO_STRATEGY, strategy);
 
-    const std::string told = "2=3 11=2 13=8 19=5 22=1 30=1 14=4/5 14=1/6 ";
+    const std::string told = "2=3/1280 11=2 13=8 19=5 22=1 30=1 14=4/5 14=1/6 ";
     record = RecordOf("ha");
     encoder->SetEncodeParam(&record);
     EXPECT_EQ(FakeEncoder::s_told['a'], told);

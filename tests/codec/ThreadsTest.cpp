@@ -11,13 +11,15 @@ using EncoderThreads = CallTest;
 
 // Hosts steer an encoder from their threads and from inside its sinks while it codes.
 TEST_F(EncoderThreads, SteerWhileItCodes) {
-    const auto encoder = MakeEncoder(MakeRecord({{160, 90, 100000}, {320, 180, 300000}}), m_owner);
-    const auto steer = [&encoder](uint32_t turn) {
+    const KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 300000}});
+    const auto encoder = MakeEncoder(record, m_owner);
+    const auto steer = [&](uint32_t turn) {
         static constexpr uint8_t request[16] = {0, 0, 0, 1};
         const KivVideoStrategy strategy{1 + turn % 6, turn % 3};
         const uint16_t threads = 1 + turn % 3;
         KivEncoderStatistics statistics;
-        switch (turn % 8) {
+        uint32_t codec_type;
+        switch (turn % 10) {
             case 0:
                 return SetSource(*encoder, turn % 3 ? KIV_SOURCE_VIDEO : KIV_SOURCE_SHARE);
             case 1:
@@ -38,7 +40,14 @@ TEST_F(EncoderThreads, SteerWhileItCodes) {
             case 6:
                 encoder->SetOption(ENCDOER_CONFIG_MULTI_THREAD, &threads);
                 break;
+            case 7:
+                encoder->SetDataSink(&m_owner);
+                break;
+            case 8:
+                encoder->SetEncodeParam(&record);
+                break;
             default:
+                encoder->GetCodecType(&codec_type);
                 encoder->GetStatistics(&statistics);
         }
     };

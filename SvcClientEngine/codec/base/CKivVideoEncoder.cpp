@@ -101,11 +101,11 @@ KivResult CKivVideoEncoder::EncodeFrame(IKivVideoSample* sample) {
 }
 
 void CKivVideoEncoder::InsertMetadata(uint32_t kind, const KivEncodedOutput& output) {
-    if (output.time_stamp == m_uMetadataTimeStamp[kind]) return;
+    if (!m_pDataSink || output.time_stamp == m_uMetadataTimeStamp[kind]) return;
     KivMetadataUnit unit{};
     m_pDataSink->GetMetadataUnit(kind, &output, &unit);
     m_uMetadataTimeStamp[kind] = output.time_stamp;
-    if (unit.length == 0) return;
+    if (!m_pDataSink || unit.length == 0) return;  // it may have detached itself
 
     KivEncodedOutput inserted = output;
     inserted.data_drop_sink = nullptr;
@@ -119,11 +119,9 @@ void CKivVideoEncoder::InsertMetadata(uint32_t kind, const KivEncodedOutput& out
 }
 
 void CKivVideoEncoder::DeliverEncodedFrame(const KivEncodedOutput& output) {
-    if (m_pDataSink) {
-        InsertMetadata(KIV_METADATA_SHARPNESS, output);
-        InsertMetadata(KIV_METADATA_SOURCE_INFO, output);
-        m_pDataSink->OnOutputData(&output);
-    }
+    InsertMetadata(KIV_METADATA_SHARPNESS, output);
+    InsertMetadata(KIV_METADATA_SOURCE_INFO, output);
+    if (m_pDataSink) m_pDataSink->OnOutputData(&output);
     if (m_pEncoderSink) {
         const KivOutputBytesInfo info = BytesInfo(output);
         m_pEncoderSink->OnEncoderOutputBytesInfo(&info);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 
 #include "CPnUnknown.h"
 #include "IKivEncoder.h"
@@ -49,7 +50,7 @@ protected:
     IKivEncoderSink* m_pEncoderSink = nullptr;
     IKivDataSink* m_pDataSink = nullptr;
     bool m_bHasStreams = false;
-    uint32_t m_eCodecType = 1;
+    std::atomic<uint32_t> m_eCodecType{1};
     bool m_bInitialized = false;
     KivVideoStrategies m_VideoStrategies{};
     uint32_t m_uBytesInWindow = 0;

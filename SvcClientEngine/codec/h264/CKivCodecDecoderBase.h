@@ -17,6 +17,7 @@ enum KivDecoderValue : uint32_t {
 };
 
 // What the decoders on the H.264 library share. Their lock is held during each call, the sink's calls included.
+// A sink may set options there and give back the last reference, but not reset or end the decoder.
 class CKivCodecDecoderBase : public CPnUnknown<IKivDecoder> {
 public:
     KivResult GetOption(uint32_t option, void* value) override;

@@ -22,12 +22,14 @@ void CKivH264Feedback::Add(int32_t option, const void* value, size_t size) {
     m_Waiting.push_back(report);
 }
 
-void CKivH264Feedback::ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam& record,
+void CKivH264Feedback::ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam& record, int32_t coded_streams,
                                       const KivSpeaker& speaker) {
     const uint32_t requested = m_uKeyFrames.exchange(0);
     for (int32_t layer = -1; layer < kMaxEncodeStreams; ++layer) {
         if ((requested >> (layer + 1) & 1) == 0) continue;
-        const int32_t result = codec.ForceIntraPicture(1, layer);
+        // The largest coded stream serves the receivers of those that are left out.
+        const bool left_out = layer >= coded_streams && layer < record.mode_num;
+        const int32_t result = codec.ForceIntraPicture(1, left_out ? coded_streams - 1 : layer);
         const int32_t stream = layer >= 0 ? record.stream_index[layer] : -1;
         if (result != 0) {
             KivLog(0, "CKivH264SvcEncoder::EncodeKeyFrame returns error! lret=", result, ", iDid=", stream, ",",
@@ -39,8 +41,9 @@ void CKivH264Feedback::ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam&
     }
 }
 
-void CKivH264Feedback::ApplyTo(CodecEncoder& codec, const KivEncodeParam& record, const KivSpeaker& speaker) {
-    ForceKeyFrames(codec, record, speaker);
+void CKivH264Feedback::ApplyTo(CodecEncoder& codec, const KivEncodeParam& record, int32_t coded_streams,
+                               const KivSpeaker& speaker) {
+    ForceKeyFrames(codec, record, coded_streams, speaker);
     m_Applying.clear();
     {
         std::lock_guard lock(m_lock);

@@ -24,8 +24,10 @@ public:
     void RequestKeyFrame(int32_t layer) { m_uKeyFrames |= 1u << (layer + 1); }
     bool IsKeyFrameRequested() const { return m_uKeyFrames != 0; }
 
-    // On the encoding thread. The record is the one that the codec runs with.
-    void ApplyTo(CodecEncoder& codec, const KivEncodeParam& record, const KivSpeaker& speaker);
+    // On the encoding thread. The record is the one that the codec runs with; of its streams it codes the first
+    // ones, since pictures may be too small for the others.
+    void ApplyTo(CodecEncoder& codec, const KivEncodeParam& record, int32_t coded_streams,
+                 const KivSpeaker& speaker);
 
 private:
     static constexpr size_t kMaxReports = 64;
@@ -35,7 +37,8 @@ private:
         std::array<uint8_t, 16> value;
     };
     void Add(int32_t option, const void* value, size_t size);
-    void ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam& record, const KivSpeaker& speaker);
+    void ForceKeyFrames(CodecEncoder& codec, const KivEncodeParam& record, int32_t coded_streams,
+                        const KivSpeaker& speaker);
 
     std::atomic<uint32_t> m_uKeyFrames{0};  // from the lowest bit on: all layers, layer 0, layer 1...
     std::mutex m_lock;                      // guards m_Waiting

@@ -145,6 +145,7 @@ KivResult CKivH264SvcDecoder::SetP2Pmode(uint8_t on) {
 
 KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                           uint8_t* picture_out, uint8_t) {
+    const KivPtr<IKivDecoder> self(this);  // until the lock is free
     Guard guard(m_Lock);
     if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
 

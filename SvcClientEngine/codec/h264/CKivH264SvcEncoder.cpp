@@ -98,6 +98,11 @@ KivResult CKivH264SvcEncoder::Uninit() {
     return ZEL_S_OK;
 }
 
+KivResult CKivH264SvcEncoder::SetDataSink(IKivDataSink* sink) {
+    Guard guard(m_EncoderLock);
+    return CKivVideoEncoder::SetDataSink(sink);
+}
+
 KivResult CKivH264SvcEncoder::SetEncodeParam(const KivEncodeParam* param) {
     Guard guard(m_EncoderLock);
     if (!param || !m_bInitialized) return ZEL_E_POINTER;

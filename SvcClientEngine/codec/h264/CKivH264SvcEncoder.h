@@ -28,14 +28,16 @@ IKivEncoder* CreateKivH264Encoder(const KivEncodeParam* param, IKivEncoderSink* 
 // The software H.264 encoder: up to four spatial layers with temporal layers, for one send channel.
 //
 // The encoder lock is held while a picture is prepared and coded and its output delivered, and by all options.
-// A sink may call back on the same thread, except to code a picture or for Uninit. Requests for key frames and
-// reports of receivers don't take it: they wait in m_Feedback for the next picture.
+// A sink may call back on the same thread, except to code a picture or for Uninit, and may give back the last
+// reference. Requests for key frames and reports of receivers don't take the lock: they wait in m_Feedback for
+// the next picture.
 class CKivH264SvcEncoder : public CKivVideoEncoder, private IDataDropNotifySink {
 public:
     CKivH264SvcEncoder();
 
     KivResult Init(const KivEncodeParam* param, IKivEncoderSink* sink) override;
     KivResult Uninit() override;
+    KivResult SetDataSink(IKivDataSink* sink) override;
     KivResult SetEncodeParam(const KivEncodeParam* param) override;
     KivResult Reserved9() override { return ZEL_S_OK; }
     KivResult SetStatistics(const KivEncoderStatistics* statistics) override;

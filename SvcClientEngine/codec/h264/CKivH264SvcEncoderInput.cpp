@@ -20,6 +20,7 @@ void LogFailedConversion(KivResult result, const CKivH264SvcEncoder* encoder) {
 }  // namespace
 
 KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
+    const KivPtr<IKivEncoder> self(this);  // until the lock is free
     Guard guard(m_EncoderLock);
     if (!m_bHasStreams) return ZEL_S_OK;
     if (!sample) return ZEL_E_INVALIDARG;
@@ -53,7 +54,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     if (!codec) return ZEL_E_FAIL;
 
     const CodecSourcePicture source = SourcePicture(KivViewSample(picture.Get()), format.timestamp);
-    m_Feedback.ApplyTo(*codec, m_CodedRecord, m_Speaker);
+    m_Feedback.ApplyTo(*codec, m_CodedRecord, m_CodedParam.spatial_layer_num, m_Speaker);
     ApplyPendingROI();
     ApplySampleROI(picture.Get(), format.width, format.height);
     const int32_t result = codec->EncodePicture(&source, &m_FrameBSInfo);

@@ -20,6 +20,8 @@ void CKivH264SvcEncoder::OnFrameEncoded(CodecEncoder& codec, uint32_t time_stamp
     const KivEncodeParam& record = m_CodedRecord;
     const int32_t layer_num = m_CodedParam.spatial_layer_num;
     m_Output.stream_count = record.is_split_part ? record.stream_count : layer_num;
+    // A sink that sets another one means the next picture.
+    m_Output.source_type = m_Options.m_SourceInfo.nType;
     uint32_t group_length = 0;  // up to and with the coded picture of a layer
     uint32_t total_length = 0;
     for (int32_t i = 0; i < m_FrameBSInfo.layer_count; ++i) {
@@ -87,7 +89,7 @@ void CKivH264SvcEncoder::FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo&
     const uint32_t stream = layer.spatial_id % kCodecMaxSpatialLayers;
     const CodecLayerParam& size = m_CodedParam.layers[stream];
     const uint8_t* header = layer.bs_buf + kStartCodeLength;
-    const bool sharing = m_Options.m_SourceInfo.nType == KIV_SOURCE_SHARE;
+    const bool sharing = m_Output.source_type == KIV_SOURCE_SHARE;
 
     uint32_t temporal_layers = 1;
     if (sharing) {
@@ -100,7 +102,6 @@ void CKivH264SvcEncoder::FillOutPut(uint32_t time_stamp, const CodecLayerBSInfo&
     m_Output.lowest_priority = 15;
     m_Output.fec_level = CKivFecControl::GetFecProtectLevel(layer.temporal_id, layer.quality_id,
                                                             static_cast<int32_t>(temporal_layers));
-    m_Output.source_type = m_Options.m_SourceInfo.nType;
     m_Output.codec_type = record.codec_array[0];
     if (m_Output.codec_type > KIV_CODEC_H264_SCALABLE) {
         KivLog(0, "CKivH264SvcEncoder::FillOutPut(), codec_type and stream are inconsistent, codec_type = ",

@@ -110,6 +110,7 @@ KivResult CKivH264SvcParser::SetOption(uint32_t option, const void* value) {
 
 KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                          uint8_t* units_out, uint8_t) {
+    const KivPtr<IKivDecoder> self(this);  // until the lock is free
     Guard guard(m_Lock);
     if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
 
