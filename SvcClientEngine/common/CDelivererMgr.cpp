@@ -15,10 +15,10 @@ struct CDelivererMgr::Consumer {
 
     bool IsIntervalReached();
 
+    const std::shared_ptr<CKivCallGate> gate = std::make_shared<CKivCallGate>();  // stays for later removals
     const IKivVideoDeliverer* const address;
     KivPtr<IKivVideoDeliverer> deliverer;  // used behind the gate only
     std::atomic<bool> given_back{false};
-    CKivCallGate gate;
     std::atomic<uint32_t> interval{0};  // ms
     std::atomic<uint64_t> last{0};      // ms; 0: never
 };
@@ -73,10 +73,15 @@ void CDelivererMgr::Remove(const IKivVideoDeliverer* deliverer) {
                 2, "CDelivererMgr::RemoveVideoDeliverer pVideoDeliverer=", static_cast<const void*>(deliverer));
         }
         m_consumers = std::move(left);
-        for (const auto& earlier : m_removed) {
-            if (auto consumer = earlier.lock()) removed.push_back(std::move(consumer));
+        for (const Removed& earlier : m_removed) {
+            if (auto consumer = earlier.consumer.lock()) {
+                removed.push_back(std::move(consumer));
+            } else {
+                earlier.gate->Close(0);  // waits for nothing, but the caller now sees all that the calls did
+            }
         }
-        m_removed.assign(removed.begin(), removed.end());
+        m_removed.clear();
+        for (const auto& consumer : removed) m_removed.push_back({consumer, consumer->gate});
     }
     std::erase_if(removed, std::not_fn(ends));  // without the lock, as a consumer may go for good here
     for (const auto& consumer : removed) Close(*consumer);
@@ -86,7 +91,7 @@ KivResult CDelivererMgr::ForEachVideoDeliverer(KivDelivererCallback callback, vo
     if (!callback) return ZEL_E_INVALIDARG;
     const auto consumers = Snapshot();  // the callback may remove some
     for (const auto& consumer : *consumers) {
-        const CKivCallGate::Call call(consumer->gate);
+        const CKivCallGate::Call call(*consumer->gate);
         if (call && callback(consumer->deliverer.Get(), context) != ZEL_S_OK) break;
     }
     return ZEL_S_OK;
@@ -122,7 +127,7 @@ void CDelivererMgr::Deliver(Call deliver) {
     // The pass keeps its consumers: one of them may end the producer, and this object with it.
     const auto consumers = Snapshot();
     for (const auto& consumer : *consumers) {
-        const CKivCallGate::Call call(consumer->gate);
+        const CKivCallGate::Call call(*consumer->gate);
         if (call && consumer->IsIntervalReached()) deliver(*consumer->deliverer);
     }
 }
@@ -139,7 +144,7 @@ std::shared_ptr<const CDelivererMgr::Consumers> CDelivererMgr::Snapshot() {
 
 // A running pass still holds the entry. The consumer itself is given back here, by the first to find it idle.
 void CDelivererMgr::Close(Consumer& consumer) {
-    switch (consumer.gate.Close(1200)) {
+    switch (consumer.gate->Close(1200)) {
         case CKivCallGate::End::kIdle:
             if (!consumer.given_back.exchange(true)) consumer.deliverer.Reset();
             break;

@@ -9,6 +9,8 @@
 
 namespace torva {
 
+class CKivCallGate;
+
 // The consumers of one producer, which forwards its IKivVideoProvider operations here. Pictures go to them in
 // the order of appending, on the producer's thread and outside the lock. Consumers may append and remove, also
 // themselves, while they are called.
@@ -33,6 +35,10 @@ public:
 
 private:
     struct Consumer;
+    struct Removed {
+        std::weak_ptr<Consumer> consumer;  // lives on while its calls may still be running
+        std::shared_ptr<CKivCallGate> gate;
+    };
     using Consumers = std::vector<std::shared_ptr<Consumer>>;
 
     static Consumers::const_iterator Find(const Consumers& consumers, const IKivVideoDeliverer* deliverer);
@@ -42,9 +48,9 @@ private:
     template <class Call>
     void Deliver(Call deliver);
 
-    std::mutex m_mutex;                              // guards the members, not what they point to
-    std::shared_ptr<const Consumers> m_consumers;    // replaced whole, so that a pass needs no lock
-    std::vector<std::weak_ptr<Consumer>> m_removed;  // those whose calls may still be running live on
+    std::mutex m_mutex;                            // guards the members, not what they point to
+    std::shared_ptr<const Consumers> m_consumers;  // replaced whole, so that a pass needs no lock
+    std::vector<Removed> m_removed;
 };
 
 }  // namespace torva

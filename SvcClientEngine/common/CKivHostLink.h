@@ -20,8 +20,8 @@ public:
     CKivHostLink& operator=(const CKivHostLink&) = delete;
     ~CKivHostLink() { Set(nullptr); }
 
-    // On return no object set before is being called any more, whoever replaced it. Not waited for are the
-    // calls that this is made in, and those that last longer than 1.2 s.
+    // On return no object set before is being called any more, whoever replaced it. Calls that this is made in
+    // are not waited for, others for 1.2 s at most, each time anew.
     void Set(T* object) {
         Change([=](T* current) { return current != object; }, object);
     }
@@ -48,7 +48,7 @@ private:
 
         T* const object;
         CKivCallGate gate;                 // never opens again, so each object gets its own
-        std::atomic<bool> settled{false};  // replaced, and nobody has to wait for its calls any more
+        std::atomic<bool> settled{false};  // replaced, and not being called any more
     };
     using Targets = std::vector<std::shared_ptr<Target>>;
 
@@ -75,7 +75,7 @@ private:
                 KivLogThis(0, "CKivHostLink::Set, a call to the host takes more than 1.2 seconds, object=",
                            static_cast<const void*>(target->object));
             }
-            if (end != CKivCallGate::End::kInOwnCall) target->settled = true;
+            if (end == CKivCallGate::End::kIdle) target->settled = true;
         }
     }
 

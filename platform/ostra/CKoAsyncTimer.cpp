@@ -5,7 +5,7 @@
 #include "KoClockwork.h"
 
 CKoAsyncTimer::~CKoAsyncTimer() {
-    KoClockwork::Get().Cancel(this, true);
+    KoClockwork::Get().Forget(this);
 }
 
 KivResult CKoAsyncTimer::Schedule(AKoThread* thread, CKoAsyncTimerSink* sink, const CKoTimeValue& interval,

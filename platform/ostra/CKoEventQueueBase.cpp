@@ -1,5 +1,6 @@
 #include <memory>
 
+#include "KoClockwork.h"
 #include "KoEvent.h"
 #include "KoTimedWait.h"
 
@@ -35,6 +36,7 @@ KivResult CKoEventQueueBase::PostEvent(IKoEvent* event, uint32_t, uint32_t* id) 
         std::lock_guard lock(m_mutex);
         if (m_state != State::kStopped) {
             m_events.Push(event);
+            m_idle = false;
             if (id) *id = ++m_last_id;
             // Under the lock: the event may be the one that leads to the end of this queue.
             m_posted.notify_one();
@@ -131,6 +133,7 @@ KivResult CKoEventQueueBase::Start() {
     std::lock_guard lock(m_mutex);
     m_state = State::kRunning;
     m_consumer = std::this_thread::get_id();
+    KoClockwork::Get().AddQueue({this, m_consumer});
     return ZEL_S_OK;
 }
 
@@ -156,6 +159,7 @@ void CKoEventQueueBase::DestoryPendingEvents() {
     std::lock_guard lock(m_mutex);
     m_state = State::kStopped;
     m_consumer = {};
+    KoClockwork::Get().RemoveQueue(*this);
     events.Swap(m_events);
 }
 
@@ -164,6 +168,7 @@ KivResult CKoEventQueueUsingConditionVariable::PopOrWaitPendingEvents(CKoEventLi
                                                                       uint32_t most) {
     std::unique_lock lock(m_mutex);
     const auto posted = [&] { return m_events.GetCount() != 0; };
+    m_idle = !posted();
     if (!timeout) {
         m_posted.wait(lock, posted);
     } else if (!posted()) {

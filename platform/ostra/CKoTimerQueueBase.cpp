@@ -25,11 +25,16 @@ void CKoTimerQueueBase::CheckExpire(CKoTimeValue* next, int32_t) {
     const uint64_t due = m_next_due.load(std::memory_order_relaxed);
     if (due == UINT64_MAX || !next) return;
     const uint64_t now = KoClockwork::Now();
-    *next = CKoTimeValue::FromMicroseconds(due > now ? due - now : 0);
+    // Never 0: a thread that still waits for its turn would ask again and again.
+    *next = CKoTimeValue::FromMicroseconds(due > now ? due - now : 1);
 }
 
 void CKoTimerQueueBase::Stop() {
     KoClockwork::Get().DropTimers(*this);
+}
+
+CKoTimerWrapperID::~CKoTimerWrapperID() {
+    KoClockwork::Get().Forget(this);
 }
 
 KivResult CKoTimerWrapperID::ScheduleInThread(int32_t kind, CKoTimerWrapperIDSink* sink,
@@ -42,7 +47,9 @@ KivResult CKoTimerWrapperID::ScheduleInThread(AKoThread* thread, CKoTimerWrapper
     if (!thread || !sink) return ZEL_E_INVALIDARG;
     CKoTimerQueueBase* timers = thread->GetTimerQueue();
     if (!timers) return ZEL_E_NO_TIMER_QUEUE;
-    Cancel(true);
+    // The caller may hold what a running call waits for.
+    CKoTimerWrapperIDSink* const before = m_sink.load(std::memory_order_relaxed);
+    if (before && before != sink) Cancel(true);
     m_sink.store(sink, std::memory_order_relaxed);
     const KivResult result = timers->ScheduleTimer(this, interval, count);
     // The thread may be asleep for longer than the interval: an event makes it look at its timers again.

@@ -68,7 +68,8 @@ struct Shared {
     uint32_t holders;
 };
 std::mutex g_shared_lock;
-std::map<std::string, Shared, std::less<>> g_shared;  // guarded by g_shared_lock
+// Guarded by g_shared_lock. Never destroyed: threads may still be released while the process ends.
+std::map<std::string, Shared, std::less<>>& g_shared = *new std::map<std::string, Shared, std::less<>>;
 
 }  // namespace
 

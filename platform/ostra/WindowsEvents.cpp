@@ -50,6 +50,21 @@ std::mutex g_lock;  // guards all events and waits
 // In the order of their beginning. Never destroyed: threads may still wait while the process ends.
 std::vector<Wait*>& g_waits = *new std::vector<Wait*>;
 
+// The first object of its thread and so the last to go: who is told of the end finds no window of it any more.
+class Life {
+public:
+    explicit Life(Event* ended) : m_ended(ended) { KoClockwork::Get().AddCall(m_call); }
+    ~Life() {
+        SetEvent(m_ended);
+        KoClockwork::Get().RemoveCall(m_call);
+        CloseHandle(m_ended);
+    }
+
+private:
+    Event* const m_ended;
+    KoClockwork::Call m_call{nullptr, std::this_thread::get_id()};
+};
+
 }  // namespace
 
 HANDLE CreateEventW(LPSECURITY_ATTRIBUTES, BOOL manual_reset, BOOL signalled, LPCWSTR name) {
@@ -120,13 +135,9 @@ uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argume
     std::future<void> is_counted = counted.get_future();
     try {
         std::thread([=, counted = std::move(counted)]() mutable {
-            const KoClockwork::Call life{nullptr, std::this_thread::get_id()};
-            KoClockwork::Get().AddCall(life);
+            static thread_local Life life(ended);
             counted.set_value();
             start(argument);
-            SetEvent(ended);
-            KoClockwork::Get().RemoveCall(life);
-            CloseHandle(ended);
         }).detach();
     } catch (const std::system_error&) {
         delete ended;

@@ -39,8 +39,10 @@ private:
 };
 
 std::mutex g_lock;
-std::map<UINT_PTR, std::unique_ptr<CSystemTimer>> g_timers;  // guarded by g_lock
-UINT_PTR g_last_id = 0;                                      // guarded by g_lock
+// Guarded by g_lock. Never destroyed: threads may still set timers while the process ends.
+std::map<UINT_PTR, std::unique_ptr<CSystemTimer>>& g_timers =
+    *new std::map<UINT_PTR, std::unique_ptr<CSystemTimer>>;
+UINT_PTR g_last_id = 0;  // guarded by g_lock
 
 }  // namespace
 

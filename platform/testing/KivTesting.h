@@ -10,9 +10,11 @@
 // How tests steer the system under the engine. A KivTestScope in the fixture undoes it all between tests.
 namespace KivTesting {
 
-// Setting the time stops every clock at that moment. Advancing it returns when every timer callback and every
-// timed wait due by then is through, and so is the work of threads that _beginthreadex began; one that itself
-// waits, for a later time or for an event that isn't set, is left waiting.
+// Setting the time stops every clock at that moment. Advancing it returns when all that is due by then is
+// through: timer callbacks, timed waits, events posted to the library's threads, and the work of threads that
+// _beginthreadex began. Threads that are due at the same moment go one after the other, in the same order each
+// time. Whoever waits himself, for a later time or for an event that isn't set, is left waiting; one that is
+// held up by anything else holds the time for ten real seconds.
 void SetTime(uint64_t microseconds);
 void AdvanceTime(uint64_t microseconds);
 

@@ -27,7 +27,7 @@ public:
     const Registration& Into() const { return *m_registration; }
     bool IsOfThisThread() const { return m_thread == std::this_thread::get_id(); }
 
-    const ZelConfigHelper* const owner;
+    const ZelConfigHelper* owner;  // null: it has ended inside the call
     const StoreKey key;
 
 private:
@@ -48,7 +48,7 @@ ConfigData CStore::Get(const StoreKey& key, uint32_t call_id) {
         m_registrations.rbegin(), m_registrations.rend(),
         [&](const auto& registration) { return registration->provider && registration->key == key; });
     if (bound == m_registrations.rend()) return Find(key, call_id);
-    const CCall call(*this, *bound);
+    CCall call(*this, *bound);
     lock.unlock();
     return call.Into().provider({key.name, {}});
 }
@@ -76,7 +76,7 @@ void CStore::Add(std::shared_ptr<const Registration> registration, bool current)
     if (!current) return;
     ConfigData value = Find(registration->key, registration->owner->GetCallId());
     if (!value.IsValid()) return;
-    const CCall call(*this, std::move(registration));
+    CCall call(*this, std::move(registration));
     lock.unlock();
     call.Into().callback({call.key.name, std::move(value)});
 }
@@ -100,6 +100,14 @@ void CStore::Remove(const ZelConfigHelper* owner, const StoreKey* key) {
         return std::ranges::none_of(m_calls,
                                     [&](const CCall* call) { return ends(call) && !call->IsOfThisThread(); });
     });
+}
+
+void CStore::Forget(const ZelConfigHelper* owner) {
+    Remove(owner);
+    std::lock_guard lock(m_lock);
+    for (CCall* call : m_calls) {
+        if (call->owner == owner) call->owner = nullptr;
+    }
 }
 
 void CStore::Clear() {
@@ -143,7 +151,7 @@ void CStore::Tell() {
         Event event = std::move(*next);
         m_events.erase(next);
         {
-            const CCall call(*this, std::move(event.to));
+            CCall call(*this, std::move(event.to));
             lock.unlock();
             call.Into().callback({call.key.name, std::move(event.value)});
         }

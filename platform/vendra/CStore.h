@@ -43,6 +43,8 @@ public:
     // Ends the owner's registrations, or only those of one key. Waits for their running calls, except for those
     // that this very thread is in.
     void Remove(const ZelConfigHelper* owner, const StoreKey* key = nullptr);
+    // Ends all of an owner that goes. Its address may be another one's while its last call still runs.
+    void Forget(const ZelConfigHelper* owner);
 
     // Forgets every value. Registrations stay.
     void Clear();
@@ -66,8 +68,8 @@ private:
     std::map<StoreKey, std::map<uint32_t, ConfigData>> m_values;  // by key, then call
     std::vector<std::shared_ptr<const Registration>> m_registrations;
     std::deque<Event> m_events;
-    std::vector<const CCall*> m_calls;  // that are running, also into registrations that have ended
-    std::thread m_thread;               // tells the events; started by the first subscription
+    std::vector<CCall*> m_calls;  // that are running, also into registrations that have ended
+    std::thread m_thread;         // tells the events; started by the first subscription
 };
 
 }  // namespace zelStore

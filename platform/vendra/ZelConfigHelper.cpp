@@ -17,7 +17,7 @@ StoreKey ToggleKey(ZelFeatureToggleID id) {
 }
 
 ZelConfigHelper::~ZelConfigHelper() {
-    EndConfig();
+    CStore::GetInstance().Forget(this);
 }
 
 int32_t ZelConfigHelper::InitZelConfig(uint32_t call_id, zel::ZelSessionType type) {

@@ -143,38 +143,44 @@ TEST_F(DelivererMgr, AConsumerMayEndTheProducer) {
 
 // While one consumer is being called, removing another waits for nothing; removing that one waits for its call.
 TEST_F(DelivererMgr, RemovalWaitsForTheCallThatRuns) {
-    std::binary_semaphore entered(0), leave(0);
-    std::atomic<bool> inside{false};
-    const auto busy = Append([&] {
-        inside = true;
-        entered.release();
-        leave.acquire();
-        inside = false;
-    });
-    std::atomic<uint32_t> deleted{0};
-    IKivVideoDeliverer* waiting = nullptr;
-    {
-        const auto next = Append();
-        next->deleted = &deleted;
-        waiting = next.Get();
+    for (const bool removes_itself : {false, true}) {
+        std::binary_semaphore entered(0), leave(0);
+        std::atomic<bool> inside{false};
+        KivPtr<Consumer> busy;
+        busy = Append([&] {
+            inside = true;
+            if (removes_itself) m_manager.RemoveVideoDeliverer(busy.Get());
+            entered.release();
+            leave.acquire();
+            inside = false;
+        });
+        std::atomic<uint32_t> deleted{0};
+        IKivVideoDeliverer* waiting = nullptr;
+        {
+            const auto next = Append();
+            next->deleted = &deleted;
+            waiting = next.Get();
+        }
+        std::thread producer([&] { Deliver(); });
+        entered.acquire();
+
+        const auto begin = std::chrono::steady_clock::now();
+        m_manager.RemoveVideoDeliverer(waiting);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+        EXPECT_TRUE(inside);
+        EXPECT_EQ(deleted, 1u);  // here and now, not when the pass is through
+
+        std::thread helper([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            leave.release();
+        });
+        m_manager.RemoveVideoDeliverer(busy.Get());
+        EXPECT_FALSE(inside);
+        producer.join();
+        helper.join();
+        EXPECT_EQ(busy->AddRef(), 2u);
+        busy->Release();
     }
-    std::thread producer([&] { Deliver(); });
-    entered.acquire();
-
-    m_manager.RemoveVideoDeliverer(waiting);
-    EXPECT_TRUE(inside);
-    EXPECT_EQ(deleted, 1u);  // here and now, not when the pass is through
-
-    std::thread helper([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        leave.release();
-    });
-    m_manager.RemoveVideoDeliverer(busy.Get());
-    EXPECT_FALSE(inside);
-    producer.join();
-    helper.join();
-    EXPECT_EQ(busy->AddRef(), 2u);
-    busy->Release();
 }
 
 TEST_F(DelivererMgr, LaterRemovalsWaitToo) {
@@ -216,6 +222,34 @@ TEST_F(DelivererMgr, LaterRemovalsWaitToo) {
         EXPECT_EQ(busy->AddRef(), 2u) << "given back once";
         busy->Release();
     }
+}
+
+// The pass gives a consumer back that removed itself. A host that removes it once more at this very moment may
+// use what its calls wrote.
+TEST_F(DelivererMgr, LaterRemovalsSeeWhatTheCallsDid) {
+    static std::atomic<bool> going;
+    going = false;
+    struct Going : Consumer {
+        using Consumer::Consumer;
+        ~Going() override {
+            going.store(true, std::memory_order_relaxed);
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    };
+    uint32_t written = 0;  // plain
+    IKivVideoDeliverer* consumer = nullptr;
+    {
+        const KivPtr<Going> made(new Going([&] {
+            m_manager.RemoveVideoDeliverer(consumer);
+            written = 5;
+        }));
+        m_manager.AppendVideoDeliverer(consumer = made.Get());
+    }
+    std::thread producer([&] { Deliver(); });
+    while (!going.load(std::memory_order_relaxed)) std::this_thread::yield();
+    m_manager.RemoveVideoDeliverer(consumer);
+    EXPECT_EQ(written, 5u);
+    producer.join();
 }
 
 // Two threads that are both in a consumer's call don't wait for each other.

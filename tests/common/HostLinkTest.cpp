@@ -72,6 +72,18 @@ TEST_F(HostLink, HostReplacesWhatIsBeingCalled) {
     EXPECT_FALSE(Call());
 }
 
+TEST_F(HostLink, CallsReachOneOfTwoThatTakeTurns) {
+    Sink first, second;
+    m_link.Set(&first);
+    std::atomic<bool> stop{false};
+    std::thread caller([&] {
+        while (!stop) EXPECT_TRUE(Call());
+    });
+    for (uint32_t round = 0; round < 20'000; ++round) m_link.Set(round % 2 ? &first : &second);
+    stop = true;
+    caller.join();
+}
+
 TEST_F(HostLink, ObjectsReplaceThemselvesInTheirOwnCall) {
     constexpr uint32_t kSinks = 500;
     uint32_t made = 0;
@@ -139,9 +151,11 @@ TEST_F(HostLink, GivesUpOnABlockedCall) {
     KivTesting::SetTime(5'000'000);
     KivTesting::KeepLog(0);
     std::binary_semaphore entered(0), leave(0);
+    bool inside = true;  // plain: the second wait must order it against the call
     Sink sink([&](Sink*) {
         entered.release();
         leave.acquire();
+        inside = false;
     });
     m_link.Set(&sink);
     std::thread caller([&] { Call(); });
@@ -154,9 +168,15 @@ TEST_F(HostLink, GivesUpOnABlockedCall) {
     while (!cleared) KivTesting::AdvanceTime(100'000);
     host.join();
     EXPECT_NE(KivTesting::TakeLog().find("takes more than 1.2 seconds"), std::string::npos);
-    m_link.Set(nullptr);  // no second wait: the time stands still
-    leave.release();
-    caller.join();
+
+    // What held it up may have gone meanwhile.
+    std::thread helper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        leave.release();
+    });
+    m_link.Set(nullptr);
+    EXPECT_FALSE(inside);
+    for (std::thread* thread : {&caller, &helper}) thread->join();
 }
 
 TEST_F(HostLink, MayEndInACall) {

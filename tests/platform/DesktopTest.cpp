@@ -176,10 +176,27 @@ TEST_F(Desktop, TheLibrarysThreadsNeedNoLoop) {
     EXPECT_FALSE(IsWindow(window)) << "it ended with its thread";
 }
 
+TEST_F(Desktop, WindowsHaveGoneWhenTheirThreadHasEnded) {
+    for (int i = 0; i < 200; ++i) {
+        static HWND window;
+        const auto make = [](void* diary) {
+            window = Create(static_cast<Diary*>(diary));
+            return 0u;
+        };
+        const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, make, &m_diary, 0, nullptr));
+        WaitForSingleObject(thread, INFINITE);
+        ASSERT_FALSE(IsWindow(window));
+        CloseHandle(thread);
+    }
+}
+
 TEST_F(Desktop, NobodyWaitsForAThreadThatHasEnded) {
     for (int i = 0; i < 200; ++i) {
         std::promise<HWND> made;
-        std::thread thread([&] { made.set_value(Create(&m_diary)); });
+        std::thread thread([&] {
+            made.set_value(Create(&m_diary));
+            std::this_thread::sleep_for(std::chrono::microseconds(i));
+        });
         EXPECT_EQ(SendMessageW(made.get_future().get(), kNote, 1, 0), 0);
         thread.join();
     }

@@ -123,7 +123,8 @@ TEST_F(Windows, EventsReleaseWhoWaits) {
     EXPECT_EQ(WaitForMultipleObjects(2, both, FALSE, INFINITE), WAIT_OBJECT_0 + 1);
     EXPECT_EQ(WaitForMultipleObjects(2, both, TRUE, 0), WAIT_TIMEOUT);
     SetEvent(once);
-    EXPECT_EQ(WaitForMultipleObjects(2, both, TRUE, 0), WAIT_OBJECT_0);
+    const HANDLE turned[] = {many, once};
+    EXPECT_EQ(WaitForMultipleObjects(2, turned, TRUE, 0), WAIT_OBJECT_0);
     EXPECT_EQ(WaitForSingleObject(once, 0), WAIT_TIMEOUT) << "taken";
     ResetEvent(many);
     std::thread other([&] { SetEvent(many); });

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <future>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "KivTesting.h"
@@ -210,6 +211,29 @@ TEST_P(ConfigStoreEnd, MayComeFromTheCallbackItself) {
         EXPECT_EQ(calls, 1);
     }
     EXPECT_EQ(held.use_count(), 1) << "what the callbacks held has gone with them";
+}
+
+// One subscriber ends in its own callback, and while that goes on the next one gets its place in memory.
+TEST_F(ConfigStore, NobodyWaitsForTheCallbackOfAnEarlierOne) {
+    std::promise<void> entered, leave;
+    std::optional<ZelConfigHelper> helper(std::in_place);
+    helper->SubscribeConfig(
+        "a",
+        [&](const ZelConfigEvent&) {
+            helper.reset();
+            entered.set_value();
+            leave.get_future().wait();
+        },
+        kGroup, nullptr, false);
+    KivTesting::SetConfig("a", 1, kGroup);
+    entered.get_future().wait();
+    auto subscribed = std::async(std::launch::async, [&] {
+        return helper.emplace().SubscribeConfig("a", Note(), kGroup, nullptr, true);
+    });
+    EXPECT_EQ(subscribed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    leave.set_value();
+    subscribed.get();
+    EXPECT_EQ(TakeNotes(), "a=1 ");
 }
 
 TEST_F(ConfigStore, SubscribersComeAndGoWhileOthersWrite) {

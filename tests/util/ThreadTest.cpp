@@ -48,8 +48,8 @@ TEST_F(Threads, SendEventGivesTheEventsOwnAnswer) {
 
     // Withdrawn when the time is over before it could begin.
     KivTesting::SetTime(1'000'000);
-    CKoSemaphore go_on;
-    queue.PostEvent(new CKoInvokeEvent([&] { go_on.Lock(); }));
+    const HANDLE go_on = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    queue.PostEvent(new CKoInvokeEvent([&] { WaitForSingleObject(go_on, INFINITE); }));
     std::atomic<bool> returned{false};
     std::thread clock([&] {
         while (!returned) KivTesting::AdvanceTime(100'000);
@@ -60,10 +60,11 @@ TEST_F(Threads, SendEventGivesTheEventsOwnAnswer) {
     EXPECT_TRUE(gone);
     returned = true;
     clock.join();
-    go_on.UnLock();
+    SetEvent(go_on);
 
     thread->Stop();
     thread->Join();
+    CloseHandle(go_on);
     gone = false;
     EXPECT_EQ(queue.SendEvent(new Tracked([] { return ZEL_S_OK; }, gone)), ZEL_E_FAIL);
     EXPECT_TRUE(gone);
@@ -128,16 +129,20 @@ TEST_F(Threads, OfTheSystemSignalTheirEnd) {
 }
 
 TEST_F(Threads, AreReleasedByASignalThatPasses) {
-    const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
-    const auto wait = [](void* event) { return WaitForSingleObject(event, INFINITE); };
-    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, wait, event, 0, nullptr));
-    KivTesting::AdvanceTime(0);  // the thread has come to its wait
-    SetEvent(event);
-    ResetEvent(event);
-    KivTesting::AdvanceTime(0);
-    EXPECT_EQ(WaitForSingleObject(thread, 0), WAIT_OBJECT_0);
-    CloseHandle(thread);
-    CloseHandle(event);
+    for (const bool manual_reset : {true, false}) {
+        const HANDLE event = CreateEventW(nullptr, manual_reset, FALSE, nullptr);
+        const auto wait = [](void* event) { return WaitForSingleObject(event, INFINITE); };
+        const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, wait, event, 0, nullptr));
+        KivTesting::AdvanceTime(0);  // the thread has come to its wait
+        SetEvent(event);
+        manual_reset ? ResetEvent(event) : SetEvent(event);
+        KivTesting::AdvanceTime(0);
+        EXPECT_EQ(WaitForSingleObject(thread, 0), WAIT_OBJECT_0);
+        EXPECT_EQ(WaitForSingleObject(event, 0), manual_reset ? WAIT_TIMEOUT : WAIT_OBJECT_0)
+            << "kept for the next";
+        CloseHandle(thread);
+        CloseHandle(event);
+    }
 }
 
 TEST_F(Threads, ThatWaitDoNotHoldUpTheEndOfTheProcess) {

@@ -2,7 +2,9 @@
 
 #include <functional>
 #include <future>
+#include <optional>
 #include <random>
+#include <semaphore>
 
 #include "KivTesting.h"
 #include "KoAsyncTimer.h"
@@ -63,9 +65,15 @@ TEST_F(Timers, KeepWhatIsLeftWhenTheMockTimeIsSwitched) {
     Sink sink([&] { called.UnLock(); });
     CKoTimerWrapperID timer;
     ASSERT_EQ(timer.ScheduleInThread(0, &sink, CKoTimeValue(3600, 0), 0), ZEL_S_OK);
+    const HANDLE never = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    auto wait = std::async(std::launch::async, [&] { return WaitForSingleObject(never, 3'600'000); });
+    SleepMs(10);
     KivTesting::SetTime(5'000'000);
+    SleepMs(10);
     KivTesting::AdvanceTime(3'600'000'000);
     called.Lock();
+    EXPECT_EQ(wait.get(), WAIT_TIMEOUT);
+    CloseHandle(never);
 }
 
 TEST_F(Timers, GoOnWhenACallSwitchesTheMockTime) {
@@ -115,6 +123,55 @@ TEST_F(Timers, CancelWaitsForTheRunningCallOfAnotherThread) {
     helper.join();
     go_on.UnLock();
     KivTesting::AdvanceTime(kMinute.GetMicroseconds());  // another call would find nothing left
+}
+
+// A host may hold a lock that the running call waits for.
+TEST_F(Timers, AreScheduledAgainWithoutWaiting) {
+    CKoSemaphore entered, go_on;
+    Sink sink([&] {
+        entered.UnLock();
+        go_on.Lock();
+    });
+    std::atomic<bool> called{false};
+    Sink other([&] { called = true; });
+    CKoTimerWrapperID timer;
+    ASSERT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1), ZEL_S_OK);
+    entered.Lock();
+    auto scheduled = std::async(
+        std::launch::async, [&] { return timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(60, 0), 1); });
+    EXPECT_EQ(scheduled.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+
+    // Another sink takes the timer over when the first one is free.
+    bool inside = true;  // plain: the call has ended when the other sink is set
+    std::thread helper([&] {
+        SleepMs(20);
+        inside = false;
+        go_on.UnLock();
+    });
+    EXPECT_EQ(timer.ScheduleInThread(m_thread, &other, CKoTimeValue(0, 1), 1), ZEL_S_OK);
+    EXPECT_FALSE(inside);
+    helper.join();
+    while (!called) std::this_thread::yield();
+}
+
+// One timer ends in its own call, and while that goes on the next one gets its place in memory.
+TEST_F(Timers, DoNotWaitForTheCallOfAnEarlierOne) {
+    CKoSemaphore entered, go_on;
+    std::optional<CKoTimerWrapperID> timer;
+    Sink sink([&] {
+        timer.reset();
+        entered.UnLock();
+        go_on.Lock();
+    });
+    ASSERT_EQ(timer.emplace().ScheduleInThread(m_thread, &sink, CKoTimeValue(0, 1'000), 1), ZEL_S_OK);
+    entered.Lock();
+    auto ended = std::async(std::launch::async, [&] {
+        timer.emplace().ScheduleInThread(m_thread, &sink, CKoTimeValue(60, 0), 1);
+        timer.reset();
+    });
+    EXPECT_EQ(ended.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    go_on.UnLock();
+    m_thread->GetEventQueue()->SendEvent(new CKoInvokeEvent([] {}));  // the call has returned
 }
 
 TEST_F(Timers, OfOneHandlerAreOneWhoeverSchedulesThem) {
@@ -186,6 +243,9 @@ TEST_F(Timers, RefuseWrongArguments) {
     EXPECT_EQ(timer.ScheduleInThread(m_thread, nullptr, interval, 0), ZEL_E_INVALIDARG);
     EXPECT_EQ(timer.ScheduleInThread(m_thread, &sink, CKoTimeValue(), 0), ZEL_E_INVALIDARG);
     EXPECT_EQ(timer.Cancel(true), ZEL_S_OK);
+    m_thread->Stop();
+    m_thread->Join();
+    EXPECT_EQ(timer.ScheduleInThread(m_thread, &sink, interval, 0), ZEL_E_THREAD_GONE);
 }
 
 struct AsyncSink : CKoAsyncTimerSink {
@@ -292,6 +352,19 @@ TEST_F(Timers, OfTheSystemCallTheThreadThatSetThem) {
     EXPECT_FALSE(KillTimer(nullptr, ends_itself));
 }
 
+TEST_F(Timers, OfTheSystemMayBeSetAndEndedWhileOneIsAwaited) {
+    static std::binary_semaphore entered(0);
+    const auto procedure = [](HWND, UINT, UINT_PTR, DWORD) {
+        entered.release();
+        SleepMs(20);
+        EXPECT_FALSE(KillTimer(nullptr, 0));
+    };
+    const UINT_PTR timer = m_thread->GetEventQueue()->SendEvent(
+        new CKoInvokeEvent([&] { return SetTimer(nullptr, 0, 10, procedure); }));
+    entered.acquire();
+    EXPECT_TRUE(KillTimer(nullptr, timer));
+}
+
 TEST_F(Timers, TimedWaitsFollowTheMockTime) {
     KivTesting::SetTime(1'000'000);
     std::mutex lock;
@@ -353,6 +426,49 @@ TEST_F(Timers, ThreadsOfTheSystemHoldTheMockTime) {
     SetEvent(worker.stop);
     EXPECT_EQ(WaitForSingleObject(thread, INFINITE), WAIT_OBJECT_0);
     for (const HANDLE handle : {thread, worker.wake, worker.stop}) CloseHandle(handle);
+}
+
+// Two timers, what one of them posts to the other's thread, and two threads of the system, all due together.
+TEST_F(Timers, TakeTurnsInTheSameOrderEachTime) {
+    struct Waiter {
+        const char* name;
+        HANDLE stop;
+        std::string* calls;
+
+        static unsigned Run(void* self) { return static_cast<Waiter*>(self)->Wait(); }
+        unsigned Wait() {
+            while (WaitForSingleObject(stop, 20) != WAIT_OBJECT_0) *calls += name + Now();
+            return 0;
+        }
+    };
+    for (int round = 0; round < 20; ++round) {
+        KivTesting::SetTime(1'000'000);
+        std::string calls;
+        Sink posting([&] {
+            calls += "a" + Now();
+            KoPostInvoke(m_thread, [&] {
+                SleepMs(1);
+                calls += "p" + Now();
+            });
+        });
+        Sink second([&] { calls += "b" + Now(); });
+        const HANDLE stop = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+        Waiter waiters[] = {{"v", stop, &calls}, {"w", stop, &calls}};
+        HANDLE threads[2];
+        for (int i = 0; i < 2; ++i) {
+            threads[i] =
+                reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, Waiter::Run, &waiters[i], 0, nullptr));
+        }
+        CKoTimerWrapperID first_timer, second_timer;
+        first_timer.ScheduleInThread(0, &posting, CKoTimeValue(0, 10'000), 0);
+        second_timer.ScheduleInThread(m_thread, &second, CKoTimeValue(0, 20'000), 0);
+        KivTesting::AdvanceTime(40'000);
+        EXPECT_EQ(calls,
+                  "a1010 p1010 a1020 p1020 b1020 v1020 w1020 a1030 p1030 a1040 p1040 b1040 v1040 w1040 ");
+        SetEvent(stop);
+        WaitForMultipleObjects(2, threads, TRUE, INFINITE);
+        for (const HANDLE handle : {threads[0], threads[1], stop}) CloseHandle(handle);
+    }
 }
 
 // A callback that waits itself gets its time too, and does not hold up what comes later than the wait.

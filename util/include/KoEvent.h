@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -105,8 +106,11 @@ protected:
     State m_state = State::kNew;
     std::thread::id m_consumer;
     uint32_t m_last_id = 0;
+    std::atomic<bool> m_idle{false};  // there is nothing to do; the clock looks at it without the lock
 
 private:
+    friend struct KoClockwork;
+
     EventHook m_hook = nullptr;
 };
 

@@ -72,9 +72,10 @@ public:
     CKoTimerWrapperID() = default;
     CKoTimerWrapperID(const CKoTimerWrapperID&) = delete;
     CKoTimerWrapperID& operator=(const CKoTimerWrapperID&) = delete;
-    ~CKoTimerWrapperID() override { Cancel(true); }
+    ~CKoTimerWrapperID() override;
 
-    // `kind` as for GetThread; `count` 0: without end.
+    // `kind` as for GetThread; `count` 0: without end. Scheduling again waits for a running call only if the
+    // sink is another one.
     KivResult ScheduleInThread(int32_t kind, CKoTimerWrapperIDSink* sink, const CKoTimeValue& interval,
                                uint32_t count);
     KivResult ScheduleInThread(AKoThread* thread, CKoTimerWrapperIDSink* sink, const CKoTimeValue& interval,
