@@ -11,8 +11,9 @@ public:
     virtual ~CKoAsyncTimerSink() = default;
 };
 
-// A timer that is cancelled without waiting for its thread. It lives in a shared pointer. A call that is running
-// may outlast a Cancel from another thread: the sink must live until the timer's thread gets to its next event.
+// A timer that is cancelled without waiting for its thread. It lives in a shared pointer. A call that is
+// running may outlast a Cancel from another thread: the sink must live until the timer's thread gets to its
+// next event.
 class CKoAsyncTimer final : public IKoTimerHandler, public std::enable_shared_from_this<CKoAsyncTimer> {
 public:
     ~CKoAsyncTimer() override;
