@@ -1,0 +1,187 @@
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <vector>
+
+#include "BufferSession.h"
+#include "KivTesting.h"
+
+using namespace torva;
+
+namespace {
+
+// On the mock clock, with a sink that can hold frames back.
+class BufferDrop : public testing::Test {
+protected:
+    BufferDrop() { KivTesting::SetTime(1'000'000); }
+
+    std::shared_ptr<KivVideoReceivingBuffer> Make(bool synchronous = false) {
+        return MakeBuffer(
+            [this](KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+                ++m_calls;
+                if (m_on_call) m_on_call(buffer, frame);
+                if (!m_open) return false;
+                m_received += std::to_string(frame.GetInfo().rtp_time_stamp) + " ";
+                return true;
+            },
+            synchronous);
+    }
+    std::string TakeReceived() { return std::exchange(m_received, {}); }
+
+    KivTestScope m_scope;
+    bool m_open = true;
+    uint32_t m_calls = 0;
+    std::string m_received;
+    std::function<void(KivVideoReceivingBuffer&, CEncodedFrame&)> m_on_call;
+};
+
+TEST_F(BufferDrop, LeavesWhatOthersNeed) {
+    struct Case {
+        uint32_t frames;
+        const char* left;  // null: all
+        uint32_t dropped;
+    };
+    const Case cases[] = {
+        {44, nullptr, 0},
+        {45, "0 8 16 24 32 40 44 ", 38},
+        {66, "0 8 16 24 32 40 48 56 64 65 ", 56},
+        {67, "40 48 56 64 66 ", 62},
+        {95, "40 48 56 64 72 80 88 89 ", 82},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.frames);
+        m_open = false;
+        const auto buffer = Make();
+        std::string all;
+        for (uint32_t i = 0; i < test.frames; ++i) {
+            KivPacketNode node = MakeUnit(i);
+            node.frame.temporal_id = i % 8 == 0 ? 0 : 1;
+            node.frame.key_frame = i == 40;
+            buffer->ProcPacket(node);
+            all += std::to_string(i) + " ";
+        }
+        EXPECT_EQ(buffer->GetFrameCount(), std::min(test.frames, 90u));
+        KivTesting::AdvanceTime(1'100'000);
+        m_open = true;
+        KivTesting::AdvanceTime(900'000);
+        EXPECT_EQ(TakeReceived(), test.left ? test.left : all);
+        EXPECT_EQ(buffer->GetDroppedTotal(), test.dropped);
+    }
+}
+
+TEST_F(BufferDrop, HurriesWhenTheSinkStalls) {
+    const auto buffer = Make();
+    const auto feed = [&](uint32_t first) {
+        for (uint32_t i = first; i < first + 8; ++i) {
+            KivPacketNode node = MakeUnit(i);
+            node.frame.temporal_id = i % 2;
+            node.frame.key_frame = i % 8 == 4;
+            buffer->ProcPacket(node);
+        }
+    };
+    std::optional<uint32_t> stall;
+    m_on_call = [&](KivVideoReceivingBuffer& from, CEncodedFrame&) {
+        if (stall) from.SetStallCount(*std::exchange(stall, std::nullopt));
+    };
+
+    feed(0);
+    stall = 1;
+    KivTesting::AdvanceTime(150'000);
+    EXPECT_EQ(TakeReceived(), "0 1 2 3 4 5 6 7 ");
+    feed(8);
+    stall = 2;
+    KivTesting::AdvanceTime(150'000);
+    EXPECT_EQ(TakeReceived(), "8 10 12 14 15 ");
+    EXPECT_FLOAT_EQ(buffer->GetDropRatio(), 3.0f / 12);
+    feed(16);
+    stall = 15;
+    std::vector<bool> dropped;
+    m_on_call = [&, set_stall = m_on_call](KivVideoReceivingBuffer& from, CEncodedFrame& frame) {
+        set_stall(from, frame);
+        if (frame.GetInfo().rtp_time_stamp != 20) return;
+        EXPECT_FALSE(from.HasDroppedFrameBetween(16, 16));
+        for (int i = 0; i < 2; ++i) dropped.push_back(from.HasDroppedFrameBetween(20, 16));
+    };
+    KivTesting::AdvanceTime(150'000);
+    EXPECT_EQ(TakeReceived(), "16 20 22 23 ");
+    EXPECT_EQ(dropped, (std::vector<bool>{true, false}));
+}
+
+TEST_F(BufferDrop, LeavesTheThreadToOthers) {
+    uint32_t cores = 0;
+    get_cpu_core(&cores, nullptr);
+    std::vector<std::shared_ptr<KivVideoReceivingBuffer>> buffers;  // the first and the last share a thread
+    for (uint32_t i = 0; i <= cores; ++i) buffers.push_back(Make());
+
+    // A decoder that takes 5 ms for a frame.
+    m_on_call = [](KivVideoReceivingBuffer& from, CEncodedFrame&) {
+        from.SetKeepDelivering(true);
+        KivTesting::SetTime(KivNowMs() * 1000 + 5'000);
+    };
+    for (uint32_t i = 0; i < 6; ++i) buffers.front()->ProcPacket(MakeUnit(i));
+    buffers.back()->ProcPacket(MakeUnit(100));
+    KivTesting::AdvanceTime(15'000);
+    EXPECT_EQ(TakeReceived(), "0 1 2 100 3 4 5 ");
+
+    m_open = false;
+    m_calls = 0;
+    buffers.front()->ProcPacket(MakeUnit(7));
+    m_on_call = nullptr;
+    KivTesting::AdvanceTime(150'000);
+    EXPECT_EQ(m_calls, 10u);
+}
+
+TEST_F(BufferDrop, GivesBackMemoryAfterABurst) {
+    KivTesting::KeepLog(2);
+    const auto buffer = Make();
+    std::string expected, peaks;
+    for (uint32_t i = 0; i < 1000; ++i) {
+        buffer->ProcPacket(MakeUnit(i));
+        expected += std::to_string(i) + " ";
+        if (i >= 40) KivTesting::AdvanceTime(33'000);
+    }
+    KivTesting::AdvanceTime(100'000);
+    EXPECT_EQ(TakeReceived(), expected);
+    const std::string log = KivTesting::TakeLog(), line = "Now peak frame list len is ";
+    for (size_t at = log.find(line); at != log.npos; at = log.find(line, at + 1)) {
+        peaks += log.substr(at + line.size(), log.find('\n', at) - at - line.size()) + " ";
+    }
+    EXPECT_EQ(peaks, "20 10 5 ");
+}
+
+TEST_F(BufferDrop, WaitsForUnitsAndForTheLeastTime) {
+    const auto buffer = Make();
+    buffer->SetMinBufferTime(60);
+    buffer->ProcPacket(MakeUnit(1, kSlice, false));
+    KivTesting::AdvanceTime(300'000);
+    EXPECT_EQ(TakeReceived(), "");
+    buffer->ProcPacket(MakeUnit(2));  // so the other one gets no more
+    buffer->ProcPacket(MakeUnit(2));  // behind its last unit
+    KivTesting::AdvanceTime(45'000);
+    EXPECT_EQ(TakeReceived(), "1 ");
+    KivTesting::AdvanceTime(30'000);
+    EXPECT_EQ(TakeReceived(), "2 ");
+}
+
+TEST_F(BufferDrop, HandsOutFramesOnTheCallersThread) {
+    const auto buffer = Make(true);
+    buffer->ProcPacket(MakeUnit(1, kSlice, false));
+    EXPECT_EQ(TakeReceived(), "");
+    buffer->ProcPacket(MakeUnit(1));
+    EXPECT_EQ(TakeReceived(), "1 ");
+
+    m_open = false;
+    for (uint32_t i = 0; i < 95; ++i) buffer->ProcPacket(MakeUnit(10 + i));
+    m_open = true;
+    buffer->ProcPacket(MakeUnit(200));  // finds no place, but makes one
+    buffer->ProcPacket(MakeUnit(201));
+    EXPECT_EQ(TakeReceived(), "10 11 ");
+}
+
+TEST_F(BufferDrop, SaysWhenThereIsNoThread) {
+    const auto buffer = std::make_shared<KivVideoReceivingBuffer>(true, nullptr);
+    KivTesting::FailNext("AKoThread::Create", ZEL_E_OUTOFMEMORY);
+    EXPECT_EQ(buffer->Init(false), ZEL_E_OUTOFMEMORY);
+}
+
+}  // namespace
