@@ -103,7 +103,7 @@ std::optional<CKivMultiEncoder::Stream> CKivMultiEncoder::GetStream(const KivEnc
 }
 
 bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
-    coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
+    if (maker) coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
     if (!coder.encoder) return false;
     coder.stream = GetStream(coder.param);
     if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);

@@ -3,14 +3,7 @@
 #include "CKivH264SvcEncoder.h"
 
 namespace torva {
-namespace {
 
-IKivEncoder* MakeNone(const KivEncodeParam*, IKivEncoderSink*) {
-    return nullptr;
-}
-
-}  // namespace
-
-const KivEncoderMakers kKivEncoderMakers{CreateKivH264Encoder, MakeNone, MakeNone};
+const KivEncoderMakers kKivEncoderMakers{CreateKivH264Encoder, nullptr, nullptr};
 
 }  // namespace torva

@@ -9,11 +9,11 @@ using KivEncoderMaker = IKivEncoder* (*)(const KivEncodeParam* param, IKivEncode
 
 struct KivEncoderMakers {
     KivEncoderMaker h264;
-    KivEncoderMaker av1;
-    KivEncoderMaker hardware;
+    KivEncoderMaker av1;       // null: there are none
+    KivEncoderMaker hardware;  // the same
 };
 
-// This build has neither AV1 nor hardware encoders: the last two give null.
+// This build has neither AV1 nor hardware encoders.
 extern const KivEncoderMakers kKivEncoderMakers;
 
 }  // namespace torva

@@ -15,6 +15,10 @@ bool IsH264(uint32_t codec_type) {
     return codec_type == KIV_CODEC_H264 || codec_type == KIV_CODEC_H264_SCALABLE;
 }
 
+IKivEncoder* Make(KivEncoderMaker maker, const KivEncodeParam* param, IKivEncoderSink* sink) {
+    return maker ? maker(param, sink) : nullptr;
+}
+
 const void* Address(const void* object) {
     return object;
 }
@@ -24,6 +28,14 @@ const void* Address(const void* object) {
 KivVideoEncoderFactory* KivVideoEncoderFactory::GetInstance() {
     static KivVideoEncoderFactory factory;
     return &factory;
+}
+
+bool KivVideoEncoderFactory::MakesAV1() const {
+    return kKivEncoderMakers.av1 != nullptr;
+}
+
+bool KivVideoEncoderFactory::MakesHardwareEncoders() const {
+    return kKivEncoderMakers.hardware != nullptr;
 }
 
 IKivEncoder* KivVideoEncoderFactory::CreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type,
@@ -77,8 +89,8 @@ IKivEncoder* KivVideoEncoderFactory::CreateVideoEncoder(const KivEncodeParam* pa
 IKivEncoder* KivVideoEncoderFactory::CreateSoftwareEncoder(const KivEncodeParam* param, IKivEncoderSink* sink) {
     if (!param) return nullptr;
     const uint32_t codec_type = param->codec_array[0];
-    if (IsH264(codec_type)) return kKivEncoderMakers.h264(param, sink);
-    if (codec_type == KIV_CODEC_AV1) return kKivEncoderMakers.av1(param, sink);
+    if (IsH264(codec_type)) return Make(kKivEncoderMakers.h264, param, sink);
+    if (codec_type == KIV_CODEC_AV1) return Make(kKivEncoderMakers.av1, param, sink);
     KivLogThis(1, "KivVideoEncoderFactory::CreateSoftwareEncoder can't support the codec type - ", codec_type);
     return nullptr;
 }
@@ -87,7 +99,7 @@ IKivEncoder* KivVideoEncoderFactory::CreateHardwareEncoder(const KivEncodeParam*
     if (!param) return nullptr;
     const uint32_t codec_type = param->codec_array[0];
     KivLog(2, "KivVideoEncoderFactory::CreateHardwareEncoder codec_array[0] = ", codec_type);
-    if (IsH264(codec_type)) return kKivEncoderMakers.hardware(param, sink);
+    if (IsH264(codec_type)) return Make(kKivEncoderMakers.hardware, param, sink);
     KivLogThis(1, "KivVideoEncoderFactory::CreateHardwareEncoder can't support the codec type - ", codec_type);
     return nullptr;
 }

@@ -17,6 +17,10 @@ class KivVideoEncoderFactory {
 public:
     static KivVideoEncoderFactory* GetInstance();
 
+    // Whether this build has such encoders at all.
+    bool MakesAV1() const;
+    bool MakesHardwareEncoders() const;
+
     // The encoder is initialised and has one reference for the caller; null when none could be made.
     // *ware_type: the kind wanted, out the kind made.
     IKivEncoder* CreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type, IKivEncoderSink* sink,

@@ -21,9 +21,9 @@ public:
     ~CKivHostLink() { Set(nullptr); }
 
     // On return no object set before is being called any more, whoever replaced it. Calls that this is made in
-    // are not waited for, others for 1.2 s at most, each time anew.
-    void Set(T* object) {
-        Change([=](T* current) { return current != object; }, object);
+    // are not waited for, others for 1.2 s at most, each time anew. False: such a call is still running.
+    bool Set(T* object) {
+        return Change([=](T* current) { return current != object; }, object);
     }
     // The same, but changes nothing unless `expected` (null: none) is set now.
     void Replace(T* expected, T* object) {
@@ -58,7 +58,7 @@ private:
     }
 
     template <class Condition>
-    void Change(Condition condition, T* object) {
+    bool Change(Condition condition, T* object) {
         Targets replaced;
         {
             std::lock_guard lock(m_mutex);
@@ -69,14 +69,20 @@ private:
             std::erase_if(m_replaced, [](const auto& target) { return target->settled.load(); });
             replaced = m_replaced;
         }
+        bool idle = true;
         for (const auto& target : replaced) {
             const CKivCallGate::End end = target->gate.Close(1200);
             if (end == CKivCallGate::End::kTimedOut) {
                 KivLogThis(0, "CKivHostLink::Set, a call to the host takes more than 1.2 seconds, object=",
                            static_cast<const void*>(target->object));
             }
-            if (end == CKivCallGate::End::kIdle) target->settled = true;
+            if (end == CKivCallGate::End::kIdle) {
+                target->settled = true;
+            } else {
+                idle = false;
+            }
         }
+        return idle;
     }
 
     std::mutex m_mutex;  // guards the members, not what they point to

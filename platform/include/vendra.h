@@ -20,7 +20,7 @@ public:
     virtual void SetEncodeLimits(uint32_t first, uint32_t second, uint32_t third) = 0;
     virtual void SetQualityStreak(uint32_t first, uint32_t second) = 0;
     virtual void SetNoiseLevel(uint32_t level) = 0;
-    virtual void SetEncodeTime(uint32_t mean, uint32_t last) = 0;
+    virtual void SetRoiArea(uint32_t mean, uint32_t last) = 0;  // percent of the picture
     virtual void SetResolution(uint32_t resolution) = 0;
     virtual void Reserved13() {}
     virtual void SetFrameRates(const float* rates, uint32_t count) = 0;

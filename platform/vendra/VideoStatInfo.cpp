@@ -30,7 +30,7 @@ public:
     void SetEncodeLimits(uint32_t a, uint32_t b, uint32_t c) override { Keep("SetEncodeLimits", {a, b, c}); }
     void SetQualityStreak(uint32_t a, uint32_t b) override { Keep("SetQualityStreak", {a, b}); }
     void SetNoiseLevel(uint32_t level) override { Keep("SetNoiseLevel", {level}); }
-    void SetEncodeTime(uint32_t mean, uint32_t last) override { Keep("SetEncodeTime", {mean, last}); }
+    void SetRoiArea(uint32_t mean, uint32_t last) override { Keep("SetRoiArea", {mean, last}); }
     void SetResolution(uint32_t resolution) override { Keep("SetResolution", {resolution}); }
     void SetFrameRates(const float* rates, uint32_t count) override { KeepList("SetFrameRates", rates, count); }
     void SetProcessingTimes(uint32_t denoise, uint32_t downsample) override {

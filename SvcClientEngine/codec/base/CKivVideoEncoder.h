@@ -35,6 +35,9 @@ public:
     virtual KivResult EncodeRawFrame(const KivVideoFormat*, const uint8_t*, uint32_t) { return ZEL_E_NOTIMPL; }
     virtual void ResetBitrateStatistics();
 
+    // False when the table is full, or when an empty one is to be cleared.
+    static bool SetStrategy(KivVideoStrategies& table, KivVideoStrategy strategy);
+
 protected:
     CKivVideoEncoder() = default;
 
@@ -44,8 +47,6 @@ protected:
     void ResetSinks();
     void DeliverEncodedFrame(const KivEncodedOutput& output);
     void LogEncodedBitrate(uint32_t codec_type, uint32_t now_ms, uint32_t source_type);
-    // False when the table is full, or when an empty one is to be cleared.
-    static bool SetStrategy(KivVideoStrategies& table, KivVideoStrategy strategy);
 
     IKivEncoderSink* m_pEncoderSink = nullptr;
     IKivDataSink* m_pDataSink = nullptr;

@@ -2,17 +2,11 @@
 
 #include "CKivVideoColorspaceConverter.h"
 #include "IKivVideoSampleAllocator.h"
+#include "KivPictureSize.h"
 #include "KivPtr.h"
 #include "lumvex.h"
 
 namespace torva {
-
-struct KivPictureSize {
-    uint32_t width;
-    uint32_t height;
-
-    bool operator==(const KivPictureSize&) const = default;
-};
 
 // Fits delivered pictures, which others share and only read, to what a consumer takes: another type, another
 // size. Each result is a new sample of the pool with all that travelled with the source, so whoever got the

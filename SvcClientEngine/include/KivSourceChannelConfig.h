@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace torva {
+
+constexpr uint32_t kMaxSourceOutputs = 8;
+
+// One of the pictures that a send channel makes of each that it gets.
+struct KivSourceOutput {
+    uint32_t reserved0;
+    uint32_t kind;        // kKivRelayedUnit: units go to the channel's transport
+    uint32_t codec_type;  // KivCodecType
+    uint32_t width;
+    uint32_t height;
+    float frame_rate;
+    uint32_t min_qp;
+    uint32_t max_qp;
+    uint32_t profile;
+    uint32_t level;
+    uint32_t key_frame_interval;  // pictures; 0: no periodic key frames
+    uint32_t rc_mode;
+    uint32_t bitrate;  // bit/s
+    uint32_t reserved52[17];
+};
+static_assert(sizeof(KivSourceOutput) == 120 && offsetof(KivSourceOutput, bitrate) == 48);
+
+// How a send channel without an encode controller is told to encode.
+struct KivSourceChannelConfig {
+    // 25: this record has no effect; 26 and kKivRelayedUnit: pictures come encoded already; others: pictures.
+    uint32_t kind;
+    uint32_t width;
+    uint32_t height;
+    float frame_rate;
+    uint32_t reserved16;
+    uint32_t reserved20[2];  // not given back
+    uint32_t output_num;     // 1 to 8, of which six are used
+    KivSourceOutput outputs[kMaxSourceOutputs];
+    uint32_t reserved992[4];
+};
+static_assert(sizeof(KivSourceChannelConfig) == 1008 && offsetof(KivSourceChannelConfig, output_num) == 28);
+static_assert(offsetof(KivSourceChannelConfig, reserved992) == 992);
+
+}  // namespace torva

@@ -1,0 +1,167 @@
+#include <cstring>
+
+#include "CKivVideoSourceChannel.h"
+#include "KivLog.h"
+#include "KivSourceTag.h"
+
+namespace torva {
+
+void CKivVideoSourceChannel::SetSourceType(int32_t type) {
+    const int32_t before = m_source.source_type;
+    if (m_source.app_type == 0 && !m_controller) {
+        m_controller = KivAdopt(CreateEncodeController(KIV_ENCODE_CONTROLLER_SIMULCAST));
+        KivLogThis(2, "CKivVideoSourceChannel::SetSourceType, newSourceType = ", type,
+                   " preSourceType = ", before,
+                   " m_pEncodeController = ", static_cast<const void*>(m_controller.Get()), ",[CheckPoint]");
+        m_controller->SetEncodeControllerSink(this);
+        m_controller->SetSourceType(type);
+        updateEnableChangeSharingResolutionForUplink();
+    } else if (m_controller) {
+        m_controller->SetSourceType(type);
+    }
+    if (type != before) {
+        KivLogThis(2, "[CheckPoint]", KivSourceTag(type),
+                   "CKivVideoSourceChannel::SetSourceType newSourceType = ", type, " preSourceType = ", before);
+        m_source.source_type = type;
+        if (type == KIV_SOURCE_SHARE) m_sending_buffer.Clear();
+        const std::lock_guard lock(m_encoder.Lock());
+        const KivSourceInfo info = m_encoder.SourceInfo().Use([=](KivSourceInfo& source) {
+            source.nType = type;
+            return source;
+        });
+        if (m_encoder.Get()) {
+            m_encoder.SetOption(ENCODER_CONFIG_SOURCE_INFO, &info);
+            UpdateSendAV1();
+        }
+    }
+    m_packer.SetSharpness(type == KIV_SOURCE_SHARE ? 100 : 0);
+}
+
+KivResult CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
+    SetSourceType(info.nType);
+    if (m_controller) m_controller->SetSourceInfo(&info);
+    KivLogThis(2, "CKivVideoSourceChannel::SetSourceInfo, [Encode Control]SourceInfo  fFrameRate = ",
+               info.nFrameRate, "SourceType = ", info.nType);
+    return ZEL_S_OK;
+}
+
+bool CKivVideoSourceChannel::AllowsAV1() const {
+    if (!m_source.enable_av1 || m_source.av1_vetoed || !KivVideoEncoderFactory::GetInstance()->MakesAV1())
+        return false;
+    switch (m_source.source_type) {
+        case KIV_SOURCE_SHARE:
+            return !m_source.av1_share_vetoed;
+        case KIV_SOURCE_SHARE_HIGH_FPS:
+            return true;
+        case KIV_SOURCE_VIDEO:
+            return static_cast<bool>(m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo));
+        default:
+            return false;
+    }
+}
+
+// Receivers can't record AV1: while somebody records, the channel stays with H.264.
+bool CKivVideoSourceChannel::UpdateSendAV1() {
+    const bool can = AllowsAV1();
+    const bool recording = can && static_cast<bool>(m_store.GetZelConfig("LocalRecordStateForAV1", 6));
+    const bool will = can && !recording;
+    if (m_source.will_send_av1.exchange(will) == will) return false;
+    m_statistics.SetAV1Reason(!m_source.enable_av1       ? "NotEnabled"
+                              : recording                ? "RecordingOn"
+                              : m_source.av1_vetoed      ? "DPCDisableAV1"
+                              : !will                    ? "SPCDisableAV1"
+                              : !m_source.av1_subscribed ? "RemoteNotSubscribed"
+                                                         : "");
+    KivLogThis(2, "CKivVideoSourceChannel::UpdateSendAV1, IsShare = ", m_source.IsSharing(),
+               ", IsVideo = ", m_source.IsCamera(), ", bEnableAV1= ", m_source.enable_av1.load(),
+               ", bDPCDisableAV1= ", m_source.av1_vetoed.load(), ", bWillSendAV1= ", will,
+               ", bSubscribeAV1= ", m_source.av1_subscribed.load(),
+               ", CanUseAV1= ", will && m_source.av1_subscribed, ", bHW= ", m_source.hardware.load(),
+               ", ContentType= ", m_source.content_type.load());
+    if (m_controller) m_controller->UpdateAV1Stat(will);
+    m_new_param = true;  // the encoder hears of the codec with its next record
+    return true;
+}
+
+KivResult CKivVideoSourceChannel::CreateEncoder() {
+    UpdateSendAV1();
+    return m_encoder.CreateEncoder(m_controller && m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul));
+}
+
+// One encoder serves all codecs, so that a change of the codec doesn't replace it.
+KivResult CKivVideoSourceChannel::RecreateEncoder() {
+    if (!m_encoder.Get()) return CreateEncoder();
+    KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
+               "CKivVideoSourceChannel::RecreateEncoder");
+    UpdateCodecOptions();
+    const int32_t streams = m_encoder.Param().Get().mode_num;
+    if (streams > 0) m_encoder.Get()->EncodeKeyFrame(1, streams - 1);
+    m_encoder.SetCreatedMark();
+    return ZEL_S_OK;
+}
+
+void CKivVideoSourceChannel::UpdateCodecOptions() {
+    const std::lock_guard lock(m_encoder.Lock());
+    UpdateSendAV1();
+    m_encoder.ReapplyEncoderParams();
+    m_encoder.BuildDataFlow();
+    m_new_param = true;
+}
+
+// For channels that no controller tells how to encode.
+KivResult CKivVideoSourceChannel::SetEncodeParam(const KivEncodeParam& param) {
+    const std::lock_guard lock(m_encoder.Lock());
+    const KivEncodeParam before = m_encoder.Param().Get();
+    if (std::memcmp(&param, &before, sizeof(param)) == 0) return ZEL_S_OK;
+    m_encoder.Param().Set(param);
+    if (!m_encoder.Get()) {
+        if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) return result;
+    }
+    AskForKeyFrames(m_encoder.GiveParam(param));
+    TellEncodedParam(param);
+    TellEncodeStreams(param);
+    KivLogThis(2,
+               "CKivVideoSourceChannel::SetEncodeParam, m_pEncoder=", static_cast<const void*>(m_encoder.Get()),
+               ",m_dwAppType = ", m_source.app_type.load(), ",ulCodecType=", param.codec_array[0]);
+    return ZEL_S_OK;
+}
+
+void CKivVideoSourceChannel::TellEncodeStreams(const KivEncodeParam& param) {
+    m_statistics.Tell([&](VideoStatInfo& entity) {
+        entity.SetEncodeStreams(static_cast<uint32_t>(param.mode_num), param.codec_array[0]);
+    });
+}
+
+void CKivVideoSourceChannel::TellEncodedParam(const KivEncodeParam& param) {
+    m_notifier.Tell(CHostNotifier::kEncodedParameter,
+                    [id = m_source.source_id.load(), param](IKivVideoSourceChannelNotifySink& sink) {
+                        sink.OnSourceParameterChanged(id, KIV_SOURCE_CHANNEL_ENCODED_PARAMETER,
+                                                      reinterpret_cast<uintptr_t>(&param));
+                    });
+}
+
+void CKivVideoSourceChannel::updateEnableChangeSharingResolutionForUplink() {
+    if (!m_controller) return;
+    const uint32_t codec_type = m_encoder.Param().Get().codec_array[0];
+    const bool enable = m_source.resolution_follows_uplink && codec_type != KIV_CODEC_AV1;
+    m_controller->SetChangeSharingResolutionForUplink(enable);
+    KivLogThis(2, "CKivVideoSourceChannel::updateEnableChangeSharingResolutionForUplink bEnable=", enable,
+               ",codec_type=", codec_type);
+}
+
+// Small cameras aren't denoised: their noise is measured only.
+void CKivVideoSourceChannel::UpdateDenoiseType(const KivCameraCapability& capability) {
+    if (!m_source.IsCamera()) return;
+    const int32_t mode = capability.width >= 1280 && capability.height >= 720 ? 0 : -1;
+    const std::lock_guard lock(m_encoder.Lock());
+    if (IVideoProcess* library = m_preparation.GetLibrary()) {
+        library->SetOption(VP_METHOD_DENOISE, VP_OPTION_DENOISE_MODE, &mode);
+        KivLogThis(2, "CKivVideoSourceChannel::UpdateDenoiseType, VPDenoiseMode=", mode);
+    }
+}
+
+bool CKivVideoSourceChannel::IsDenoiseAllowed() const {
+    return !m_source.denoise_disabled && !m_encoder.DecideCodecXWareType().bHW;
+}
+
+}  // namespace torva
