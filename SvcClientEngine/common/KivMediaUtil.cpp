@@ -67,6 +67,12 @@ uint32_t KivGetTraceLevelFromConfig(uint32_t) {
     }
 }
 
+bool KivCopyText(std::string_view text, char* buffer, uint32_t size) {
+    const std::string_view copied = text.substr(0, size - 1);
+    buffer[copied.copy(buffer, copied.size())] = 0;
+    return copied.size() == text.size();
+}
+
 void KivPostInvokeEvent(IPnUnknown* object) {
     KivPostInvokeEvent([object] { object->Release(); });
 }

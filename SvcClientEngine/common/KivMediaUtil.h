@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "IKivVideoSample.h"
 #include "windows.h"
@@ -22,6 +23,9 @@ int32_t KivUtf8ToWide(WCHAR* out, int32_t size, const char* text, int32_t length
 
 // The trace mask for a codec library, from the debug file. The kind selects nothing.
 uint32_t KivGetTraceLevelFromConfig(uint32_t kind);
+
+// A text for a host's buffer, with its final zero. False: it was cut.
+bool KivCopyText(std::string_view text, char* buffer, uint32_t size);
 
 // Runs on the utility library's own thread: a Release that must not happen here, or any call. Without that
 // thread nothing happens.

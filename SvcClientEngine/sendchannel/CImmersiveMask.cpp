@@ -1,5 +1,6 @@
 #include "CImmersiveMask.h"
 
+#include "CKivCodecTraceSink.h"
 #include "IKivEncoder.h"
 #include "IKivVideoSample.h"
 #include "KivLog.h"
@@ -31,7 +32,7 @@ void CImmersiveMask::Open() {
         m_coder.reset();
         return;
     }
-    coder->SetLogCallback([](const char* text) { KivLog(1, text); });
+    coder->SetLogCallback(KivJbig2Trace);
 }
 
 void CImmersiveMask::SetPosition(const KivOverlapPosition& position) {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "CJsonValue.h"
 #include "KivLog.h"
+#include "KivMediaUtil.h"
 #include "KivSourceTag.h"
 #include "KoTime.h"
 
@@ -361,10 +361,7 @@ KivResult CSendStatistics::GetMetricsCommon(char* buffer, uint32_t size) {
     report.Member("IDRReasonTx") = CJsonValue(std::move(classes));
     report.Member("nKeyFramesTx") = CJsonValue(m_key_frames_since_report);
     const std::string text = CJsonValue::WriteObject(CJsonValue(std::move(report)));
-    const size_t length = std::min<size_t>(text.size(), size - 1);
-    std::memcpy(buffer, text.data(), length);
-    buffer[length] = 0;
-    if (length == text.size()) {  // who got a part of it asks again
+    if (KivCopyText(text, buffer, size)) {  // who got a part of it asks again
         m_reasons = {};
         m_key_frames_since_report = 0;
     }

@@ -1,0 +1,369 @@
+#include "CDecodeStep.h"
+
+#include <array>
+
+#include "CKivDataDumpManager.h"
+#include "KivLog.h"
+#include "KivVideoDecoderFactory.h"
+#include "KoTime.h"
+
+namespace torva {
+namespace {
+
+// IKivDecoder::SetOption and GetOption
+constexpr uint32_t kGetStatistics = 1;
+constexpr uint32_t kGetWord = 2;
+constexpr uint32_t kSetCodecOption = 3;
+constexpr uint32_t kSetConcealment = 4;
+constexpr uint32_t kSetVideoType = 5;
+constexpr uint32_t kSetContentSei = 6;
+constexpr uint32_t kSetIdentity = 7;
+constexpr uint32_t kSetViewInfo = 11;
+
+constexpr uint8_t kSei = 6;
+constexpr uint32_t kStartCode = CEncodedFrame::kStartCodeLength;
+
+uint32_t ToCodecType(uint32_t rtp_codec) {
+    return rtp_codec == KIV_RTP_AV1    ? KIV_CODEC_AV1
+           : rtp_codec == KIV_RTP_H264 ? KIV_CODEC_H264
+                                       : KIV_CODEC_H264_SCALABLE;
+}
+
+}  // namespace
+
+CDecodeStep::Decoder::~Decoder() {
+    KivVideoDecoderFactory::GetInstance()->ReleaseVideoDecoder(&object);
+}
+
+CDecodeStep::CDecodeStep(KivListenSettings& settings, CReceiveMetrics& metrics, CListenNotifier& notifier,
+                         CStreamMetadata& metadata, CPictureEnlarger& enlarger, CPictureStep& pictures,
+                         KivPtr<IKivVideoSampleAllocator> pool)
+    : m_settings(settings),
+      m_metrics(metrics),
+      m_notifier(notifier),
+      m_metadata(metadata),
+      m_enlarger(enlarger),
+      m_pictures(pictures),
+      m_pool(std::move(pool)) {}
+
+std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_type) {
+    const int32_t hardware = (m_settings.hardware_codecs >> codec_type & 1) != 0;
+    IKivDecoder* object = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+        m_settings.video_type, codec_type, hardware, &m_pictures, m_pool.Get(), m_settings.external_decoder);
+    KivLogThis(2, "CKivVideoListenChannel::Initialize() m_pDecoder=", static_cast<const void*>(object),
+               ",[CheckPoint],", m_settings.Tag());
+    if (!object) return nullptr;
+    uint32_t ware_type = 0;
+    object->IsHWDecoder(&ware_type);
+    m_settings.ware_type = ware_type;
+    return std::shared_ptr<Decoder>(new Decoder{object});
+}
+
+bool CDecodeStep::CreateDecoder() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_decoder) m_decoder = MakeDecoder(m_settings.codec_type);
+    return m_decoder != nullptr;
+}
+
+void CDecodeStep::ReleaseDecoder() {
+    std::shared_ptr<Decoder> released;
+    const std::lock_guard lock(m_mutex);
+    released.swap(m_decoder);
+}
+
+void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
+    std::shared_ptr<Decoder> attached(decoder ? new Decoder{decoder} : nullptr);
+    const std::lock_guard lock(m_mutex);
+    attached.swap(m_decoder);
+}
+
+IKivDecoder* CDecodeStep::GetDecoder() {
+    const std::shared_ptr<Decoder> decoder = GetRunning();
+    return decoder ? decoder->object : nullptr;
+}
+
+std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::GetRunning() {
+    const std::lock_guard lock(m_mutex);
+    return m_decoder;
+}
+
+CDecodeStep::Statistics CDecodeStep::GetStatistics() {
+    const std::lock_guard lock(m_mutex);
+    return m_statistics;
+}
+
+void CDecodeStep::Start() {
+    m_reset = false;
+    m_last_rtp_time_stamp.reset();
+    m_play_control = {};
+    m_holds = 0;
+    m_settings.hidden = false;
+    const std::lock_guard lock(m_mutex);
+    m_statistics = {};
+}
+
+// The first one stays until it is taken away itself.
+void CDecodeStep::SetTransport(IKivVideoTransport* transport, bool live) {
+    live ? m_transport.Replace(nullptr, transport) : m_transport.Replace(transport, nullptr);
+}
+
+bool CDecodeStep::EndHostCalls() {
+    const bool relayed = m_transport.Set(nullptr);
+    return m_syncer.Set(nullptr) && relayed;
+}
+
+bool CDecodeStep::SetAVSyncer(IKivAVSyncer* syncer) {
+    return m_syncer.Set(syncer);
+}
+
+bool CDecodeStep::OnFrameReady(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+    if (AVSync(buffer, frame) == Due::kLater) return false;
+    const KivFrameInfo& info = frame.GetInfo();
+    if (frame.GetLayers().empty()) return true;
+    const std::shared_ptr<Decoder> decoder = ChooseDecoder(info);
+    bool picture = false;
+    if (decoder) {
+        FollowStream(*decoder, info);
+        ApplyDecoderConfig(*decoder);
+        ReadStatistics(*decoder);
+        m_enlarger.SetBufferFill(static_cast<float>(buffer.GetFrameCount()) /
+                                 static_cast<float>(std::max(buffer.GetMaxFrameCount(), 1u)));
+        picture = DecodeNoRender(*decoder, frame);
+        m_metadata.EndFrame(info.time_stamp);
+    }
+
+    const bool force = m_settings.force_key_frames;
+    if (!picture || force || m_settings.ware_type == 1) {
+        m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, std::exchange(m_ssrc, info.ssrc) != info.ssrc);
+    }
+    const bool shown = picture && !m_settings.hidden;
+    m_metrics.OnFrameDecoded(
+        info, {.shown = shown,
+               .picture = picture,
+               .dropped_before = !picture && m_last_rtp_time_stamp &&
+                                 buffer.HasDroppedFrameBetween(info.rtp_time_stamp, *m_last_rtp_time_stamp),
+               .bytes = static_cast<uint32_t>(frame.GetBytes().size()),
+               .synchronised = m_syncer.Call([](auto&) {})});
+    if (picture) Relay(frame, shown);
+    m_last_rtp_time_stamp = info.rtp_time_stamp;
+    return true;
+}
+
+CDecodeStep::Due CDecodeStep::AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+    const KivFrameInfo& info = frame.GetInfo();
+    m_settings.hidden = false;
+    buffer.SetKeepDelivering(false);
+    Due due = Due::kNow;
+    const bool synchronised = m_syncer.Call([&](IKivAVSyncer& syncer) {
+        const uint32_t waited = static_cast<uint32_t>(KivNowMs()) - info.arrival_time;
+        if (waited - frame.wait.logged >= 500) {
+            KivLogThis(3, "CKivVideoListenChannel::AVSync, A frame is buffered long time, dwTimeStamp = ",
+                       info.time_stamp, ", dwArrivedTimeInterval = ", waited, ", dwNTPTime = ", info.ntp_time,
+                       ", bNTPTimeRecovered = ", info.ntp_time_recovered);
+            frame.wait.logged = waited - waited % 500;
+        }
+        syncer.SetNtpTimeRecovered(info.ntp_time_recovered);
+        const bool others_wait = buffer.GetFrameCount() > 2;
+        syncer.SetDropping(others_wait && m_holds + 1 > 10 && (m_holds + 1) % 2 == 1);
+        if (!info.ntp_time_recovered) {
+            m_holds = 0;
+            return;
+        }
+        const uint32_t decision = syncer.Synchronise(1, 0, m_settings.source_id, info.ntp_time);
+        if (decision == 2) due = Due::kLater;
+        UpdateAVSyncDrop(buffer, decision);
+    });
+    if (synchronised) return due;
+    m_holds = 0;
+    buffer.SetStallCount(0);
+
+    // With a third of the buffer waiting, catching up comes before a steady pace.
+    if (!m_settings.smooth_play || buffer.GetFrameCount() * 3 > buffer.GetMaxFrameCount()) return Due::kNow;
+    if (!frame.wait.play_time) {
+        frame.wait.play_time = m_play_control.CalcPlayTime(info.time_stamp, info.arrival_time);
+    }
+    const auto ahead = static_cast<int32_t>(*frame.wait.play_time - static_cast<uint32_t>(KivNowMs()));
+    return ahead >= 26 ? Due::kLater : Due::kNow;
+}
+
+// Pictures that stay late are caught up with by hiding every other one.
+void CDecodeStep::UpdateAVSyncDrop(KivVideoReceivingBuffer& buffer, uint32_t decision) {
+    m_holds = decision == 0 && buffer.GetFrameCount() > 2 ? m_holds + 1 : 0;
+    m_settings.hidden = m_holds > 10 && m_holds % 2 == 1;
+    buffer.SetStallCount(m_holds);
+    buffer.SetKeepDelivering(decision == 0);
+}
+
+// Between H.264 and AV1 the decoder changes. Without one, a frame is lost, and a key frame tries again.
+std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::ChooseDecoder(const KivFrameInfo& frame) {
+    const uint32_t codec_type = ToCodecType(frame.codec);
+    const uint32_t before = m_settings.codec_type;
+    const bool other = (codec_type == KIV_CODEC_AV1) != (before == KIV_CODEC_AV1);
+    if (other) {
+        KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender, new codec type received m_CodecType=", before,
+                   ", new codecType=", codec_type);
+        m_settings.codec_type = codec_type;
+    }
+    std::shared_ptr<Decoder> decoder = GetRunning();
+    const bool reset = m_reset.exchange(false);
+    if (!other && !reset && (decoder || !frame.key_frame)) return decoder;
+    m_out_of_sync = true;
+    std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
+    const std::lock_guard lock(m_mutex);
+    // Unless the host took it away meanwhile.
+    if (m_decoder == decoder) m_decoder = made;
+    return m_decoder;
+}
+
+void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
+    const uint32_t csi = m_settings.csi;
+    if (csi == frame.csi) return;
+    m_settings.csi = frame.csi;
+    if (csi == kUnknownCsi) {
+        KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender, first frame of stream csi=", frame.csi,
+                   " isIdr=", frame.key_frame);
+    } else {
+        KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender, Reset decoder for CSI change from csi=", csi,
+                   " to ", frame.csi, " isIdr=", frame.key_frame);
+        decoder.object->Reset(m_settings.video_type, m_settings.codec_type, m_settings.ware_type);
+        decoder.told_settings = 0;
+        m_pictures.OnStreamChanged();
+    }
+    if (m_settings.external_decoder) decoder.object->SetHWDecoderParams(frame.csi, frame.vid);
+}
+
+void CDecodeStep::ApplyDecoderConfig(Decoder& decoder) {
+    const uint32_t settings = m_settings.decoder_settings;
+    if (decoder.told_settings == settings) return;
+    decoder.told_settings = settings;
+    const uint64_t identity = m_settings.identity;
+    const uint32_t concealment = m_settings.concealment_mode;
+    const uint8_t content_sei = m_settings.content_sei;
+    const uint32_t video_type = m_settings.video_type;
+    decoder.object->SetOption(kSetIdentity, &identity);
+    decoder.object->SetOption(kSetConcealment, &concealment);
+    decoder.object->SetOption(kSetContentSei, &content_sei);
+    decoder.object->SetOption(kSetVideoType, &video_type);
+    if (const uint32_t option = m_settings.codec_option) decoder.object->SetOption(kSetCodecOption, &option);
+    decoder.object->SetP2Pmode(m_settings.p2p);
+    decoder.object->SetDecoderFlag(m_settings.roi);
+    KivLogThis(2, "CKivVideoListenChannel::SetOption(DECODER_CONFIG_ERROR_CON_IDC): dwValue=", concealment);
+}
+
+void CDecodeStep::ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, uint32_t time_stamp) {
+    const uint32_t codec_type = m_settings.codec_type;
+    if (codec_type != KIV_CODEC_AV1 && (unit[kStartCode] & 0x1F) != kSei) return;
+    const CStreamMetadata::Found found = m_metadata.TakeUnit(unit, codec_type, time_stamp);
+    if (found.sharpness) m_pictures.OnDecodeContentChange(*found.sharpness < 50 ? 2 : 1, *found.sharpness, 0);
+    if (found.view) decoder.object->SetOption(kSetViewInfo, &*found.view);
+}
+
+bool CDecodeStep::DecodeUnit(Decoder& decoder, uint32_t time_stamp, std::span<const uint8_t> bytes, bool last) {
+    uint8_t picture = 0;
+    const KivResult result = decoder.object->DecodeFrame(time_stamp, bytes.data(),
+                                                         static_cast<int32_t>(bytes.size()), &picture, last);
+    if (result != ZEL_S_OK) {
+        if (m_settings.codec_type == KIV_CODEC_AV1) {
+            if (!std::exchange(m_out_of_sync, true)) {
+                KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
+            }
+            m_notifier.OnKeyFrameLost();
+        }
+        m_notifier.Tell([=](IKivVideoListenChannelNotifySink& sink) {
+            sink.OnChannelEvent(ZEL_E_VIDEO_DECODED_ONLY, result);
+        });
+        return false;
+    }
+    if (picture && std::exchange(m_out_of_sync, false) && m_settings.codec_type == KIV_CODEC_AV1) {
+        KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " back-to-sync");
+    }
+    return picture != 0;
+}
+
+bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
+    const uint32_t time_stamp = frame.GetInfo().time_stamp;
+    bool picture = false;
+    for (const CEncodedLayer& layer : frame.GetLayers()) {
+        const std::span<const uint8_t> unit = frame.GetBytes(layer);
+        ReadMetadata(decoder, unit, time_stamp);
+        if (m_settings.codec_type == KIV_CODEC_AV1) {
+            picture |= DecodeUnit(decoder, time_stamp, unit, layer.end_of_frame);
+        }
+    }
+    if (m_settings.codec_type != KIV_CODEC_AV1)
+        picture = DecodeUnit(decoder, time_stamp, frame.GetBytes(), true);
+
+    constexpr uint32_t kRequest = KIV_DUMP_TO_DECODER | KIV_DUMP_REQUEST_KEY_FRAME;
+    if (CKivDataDumpManager::IsDataDumpFlagSet(kRequest) == kRequest) {
+        m_notifier.OnKeyFrameLost();
+        CKivDataDumpManager::ClearDataDumpFlag(KIV_DUMP_REQUEST_KEY_FRAME);
+    }
+    if (m_settings.key_frame_gap_for_test != 0) m_notifier.OnKeyFrameLost();
+    return picture;
+}
+
+void CDecodeStep::Relay(const CEncodedFrame& frame, bool shown) {
+    m_transport.Call([&](IKivVideoTransport& transport) {
+        KivVideoFormat format = m_pictures.GetPicture().format;
+        format.video_type = kKivRelayedUnit;
+        format.timestamp = static_cast<uint32_t>(KivNowMs());
+        for (const CEncodedLayer& layer : frame.GetLayers()) {
+            const std::span<const uint8_t> payload = frame.GetPayload(layer);
+            const uint32_t flags = (layer.end_of_frame ? uint32_t{KIV_TRANSPORT_END_OF_FRAME} : 0) |
+                                   (shown ? 0 : uint32_t{KIV_TRANSPORT_NOT_SHOWN});
+            transport.OnEncodedUnit(&format, payload.data(), static_cast<uint32_t>(payload.size()), flags);
+        }
+    });
+}
+
+void CDecodeStep::ReadStatistics(Decoder& decoder) {
+    const uint64_t now = KivNowMs();
+    if (now - m_statistics_time <= 5000) return;
+    m_statistics_time = now;
+    std::array<uint32_t, 26> words{};
+    uint32_t option2 = 0;
+    const KivResult result = decoder.object->GetOption(kGetStatistics, words.data());
+    decoder.object->GetOption(kGetWord, &option2);
+    const std::lock_guard lock(m_mutex);
+    m_statistics.option2 = option2;
+    if (result != ZEL_S_OK && words[4] == 0) return;
+    m_statistics.decode_us = words[7];
+    if (static_cast<int32_t>(words[14]) >= 0) m_statistics.word14 = static_cast<int32_t>(words[14]);
+}
+
+KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint8_t* data, uint32_t length,
+                                        uint32_t flags) {
+    if (format.video_type != kKivRelayedUnit) return ZEL_S_OK;
+    const std::shared_ptr<Decoder> decoder = GetRunning();
+    if (!decoder) return ZEL_E_POINTER;
+    if (!data || length <= kStartCode) return ZEL_E_INVALIDARG;
+    ApplyDecoderConfig(*decoder);
+    m_settings.relay_flags = flags;
+    const uint32_t time_stamp = (format.timestamp & ~3u) | (format.rotation / 90 & 3);
+    const std::span<const uint8_t> unit(data, length);
+    ReadMetadata(*decoder, unit, time_stamp);
+    const bool last = (flags & KIV_TRANSPORT_END_OF_FRAME) != 0;
+    if (m_settings.codec_type == KIV_CODEC_AV1) {
+        DecodeUnit(*decoder, time_stamp, unit, last);
+        return ZEL_S_OK;
+    }
+    // Another time stamp begins another picture, if the end of the one before got lost.
+    KivResult result = ZEL_S_OK;
+    if (!m_relayed.empty() &&
+        (time_stamp != m_relayed_time_stamp || m_relayed.size() > KivVideoReceivingBuffer::kMostBytes)) {
+        DecodeUnit(*decoder, m_relayed_time_stamp, m_relayed, true);
+        m_relayed.clear();
+    }
+    m_relayed_time_stamp = time_stamp;
+    m_relayed.insert(m_relayed.end(), unit.begin(), unit.end());
+    if (last) {
+        uint8_t picture = 0;
+        result = decoder->object->DecodeFrame(time_stamp, m_relayed.data(),
+                                              static_cast<int32_t>(m_relayed.size()), &picture, 1);
+        m_relayed.clear();
+        m_metadata.EndFrame(time_stamp);
+    }
+    return result;
+}
+
+}  // namespace torva

@@ -1,0 +1,314 @@
+#include "CKivVideoListenChannel.h"
+
+#include <charconv>
+#include <string>
+
+#include "KivFile.h"
+#include "KivLog.h"
+
+namespace torva {
+
+CListenParts::CListenParts(uint32_t source_id, const KivPtr<IKivVideoSampleAllocator>& pool)
+    : settings(source_id),
+      library(KivCreateVideoProcess(this)),
+      metrics(settings),
+      notifier(settings, metrics),
+      metadata(settings),
+      enlarger(settings, metrics, pool),
+      flicker(metrics, notifier, pool),
+      pictures(settings, metrics, notifier, metadata, enlarger, flicker),
+      decoding(settings, metrics, notifier, metadata, enlarger, pictures, pool),
+      input(settings, metrics, notifier, pictures) {
+    if (library && library->Init(VP_METHOD_SUPER_RESOLUTION, nullptr, 0) == VP_RET_SUCCESS) {
+        enlarger.SetLibrary(library.get());
+    }
+    flicker.SetLibrary(library.get());
+}
+
+CListenParts::~CListenParts() {
+    decoding.ReleaseDecoder();
+    flicker.SetLibrary(nullptr);
+    if (library) library->Uninit(VP_METHOD_SUPER_RESOLUTION);
+}
+
+CKivVideoListenChannel::CKivVideoListenChannel(uint32_t source_id, KivPtr<IKivVideoSampleAllocator> pool)
+    : m_link(std::make_shared<CKivWeakLink<CKivVideoListenChannel>>(this)),
+      m_parts(std::make_shared<CListenParts>(source_id, pool)) {}
+
+CKivVideoListenChannel::~CKivVideoListenChannel() {
+    KivLogThis(2, "CKivVideoListenChannel::~CKivVideoListenChannel() Finished,m_uSourceId=", GetSourceId(),
+               " [cid=", m_parts->settings.Identity().GetCallID());
+}
+
+KivResult CKivVideoListenChannel::QueryInterface(const KivIid& iid, void** out) {
+    return CPnUnknown::QueryInterface(iid == IKivVideoProvider::kIid ? IKivVideoListenChannel::kIid : iid, out);
+}
+
+KivResult CKivVideoListenChannel::Initialize(uint32_t video_type, uint32_t codec_type, uint32_t thread_mode) {
+    if (m_initialized) return ZEL_S_OK;
+    KivLogThis(2, "CKivVideoListenChannel::Initialize() Begin,m_uSourceId=", GetSourceId(),
+               ",Video Type=", video_type, ",Thread Mode=", thread_mode, ",CodecType=", codec_type);
+    m_parts->settings.video_type = video_type;
+    m_parts->settings.codec_type = codec_type;
+    m_thread_mode = thread_mode;
+    m_parts->decoding.CreateDecoder();
+    m_initialized = true;
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::Start() {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    const std::lock_guard lock(m_life_mutex);
+    if (m_started) return ZEL_S_OK;
+    if (!parts->decoding.CreateDecoder()) {
+        KivLogThis(1, "CKivVideoListenChannel::Start(), RecoverChannelSetting Fail");
+        return ZEL_E_POINTER;
+    }
+    parts->settings.TellDecoder();
+    parts->decoding.Start();
+    parts->metrics.Start();
+    KivResult result = CreateBuffer();
+    if (result == ZEL_S_OK) result = parts->notifier.Start(parts);
+    if (result != ZEL_S_OK) {
+        KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
+        return result;
+    }
+    m_started = true;
+    if (parts->settings.is_share && m_store.GetFeatureToggle(zelStore::MediaStateShareDrop)) {
+        const std::string key = "Metrics_media_state_share_" + std::to_string(parts->settings.vid);
+        const uint64_t bound = m_store.BindConfig(
+            key,
+            [metrics = std::weak_ptr(parts)](const zelStore::ZelConfigEvent&) {
+                const std::shared_ptr<CListenParts> alive = metrics.lock();
+                const KivMediaState state = alive ? alive->metrics.TakeMediaState() : KivMediaState{};
+                return ConfigData(&state, sizeof(state));
+            },
+            2);
+        if (bound == 0) KivLogThis(0, "torva::CKivVideoListenChannel::Start", key, " bind failed");
+    }
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::Stop() {
+    const std::shared_ptr<CListenParts> parts = m_parts;  // a call that is waited for may end the channel
+    KivLogThis(2, "CKivVideoListenChannel::Stop");
+    {
+        const std::lock_guard lock(m_life_mutex);
+        if (!m_started) return ZEL_S_OK;
+        m_started = false;
+    }
+    CloseBuffer();
+    parts->notifier.Stop();
+    parts->metrics.Stop();
+    parts->pictures.Stop();
+    parts->decoding.ReleaseDecoder();
+    return ZEL_S_OK;
+}
+
+// Every way to the host ends here. Calls that still run keep the parts; the channel itself may go at once.
+void CKivVideoListenChannel::OnLastRelease() {
+    m_link->Cut();
+    m_started = false;
+    m_store.EndConfig();
+    SetRTPChannel(nullptr);
+    CloseBuffer();
+    m_parts->notifier.Stop();
+    m_parts->notifier.SetSink(nullptr);
+    m_parts->decoding.EndHostCalls();
+    m_parts->pictures.RemoveAllVideoDeliverers();
+    delete this;
+}
+
+KivResult CKivVideoListenChannel::CreateBuffer() {
+    const KivListenSettings& settings = m_parts->settings;
+    auto buffer = std::make_shared<KivVideoReceivingBuffer>(
+        settings.is_share, std::shared_ptr<IKivVideoReceivingBufferSink>(m_parts, &m_parts->decoding));
+    if (const KivResult result = buffer->Init(m_thread_mode == 0); result != ZEL_S_OK) {
+        KivLogThis(0, "CKivVideoListenChannel::CreateResources, Init Receiving Buffer Fail");
+        return result;
+    }
+    buffer->SetMaxFrameCount(settings.buffer_frames);
+    buffer->SetMinBufferTime(settings.min_buffer_ms);
+    const std::lock_guard lock(m_mutex);
+    m_buffer = std::move(buffer);
+    return ZEL_S_OK;
+}
+
+bool CKivVideoListenChannel::CloseBuffer() {
+    std::shared_ptr<KivVideoReceivingBuffer> buffer;
+    {
+        const std::lock_guard lock(m_mutex);
+        buffer.swap(m_buffer);
+    }
+    if (buffer) buffer->Close();
+    return buffer != nullptr;
+}
+
+std::shared_ptr<KivVideoReceivingBuffer> CKivVideoListenChannel::GetBuffer() {
+    const std::lock_guard lock(m_mutex);
+    return m_buffer;
+}
+
+KivResult CKivVideoListenChannel::OnRecvMediaData(const KivEncodedUnit* unit, const uint16_t* sequence_number) {
+    if (!m_initialized) return ZEL_E_FAIL;
+    if (!unit) return ZEL_E_INVALIDARG;
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    parts->metrics.OnUnit(*unit);
+    if (!m_started) return ZEL_S_OK;
+    KivPacketNode node;
+    const KivResult result = parts->input.Take(*unit, sequence_number ? *sequence_number : 0, node);
+    if (result != ZEL_S_OK) return result;
+    if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer()) buffer->ProcPacket(node);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::SetSourceId(uint32_t source_id) {
+    m_parts->settings.source_id = source_id;
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::SetVid(uint32_t vid) {
+    m_parts->settings.vid = vid;
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::ResetDecoderState() {
+    if (m_initialized && m_parts->decoding.GetDecoder()) m_parts->decoding.ResetDecoder();
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::SetNotifySink(IKivVideoListenChannelNotifySink* sink) {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    parts->notifier.SetSink(sink);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::SetVideoTransport(IKivVideoTransport* transport, bool live) {
+    KivLogThis(2, "CKivVideoListenChannel::SetVideoTransport(),m_uSourceId=", GetSourceId(),
+               ",pTransport=", static_cast<const void*>(transport), ",bLive=", live);
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    parts->decoding.SetTransport(transport, live);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::AttachInterface(uint32_t kind, void* object) {
+    if (kind == KIV_INTERFACE_DECODER) m_parts->decoding.AttachDecoder(static_cast<IKivDecoder*>(object));
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::DetachInterface(uint32_t kind) {
+    if (kind == KIV_INTERFACE_DECODER) m_parts->decoding.ReleaseDecoder();
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::GetInterface(uint32_t kind, void** object) {
+    if (!object) return ZEL_E_POINTER;
+    if (kind != KIV_INTERFACE_DECODER) return ZEL_S_OK;
+    if (IKivDecoder* decoder = m_parts->decoding.GetDecoder()) *object = decoder;
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::SetAVSyncer(IKivAVSyncer* syncer, uint32_t) {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    parts->decoding.SetAVSyncer(syncer);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::EnableSmoothPlay(bool enable) {
+    m_parts->settings.smooth_play = enable;
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::DecodeRelayedNal(const KivVideoFormat* format, const uint8_t* data,
+                                                   uint32_t length, uint32_t flags) {
+    if (!format) return ZEL_E_INVALIDARG;
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    return parts->decoding.DecodeRelayedNal(*format, data, length, flags);
+}
+
+KivResult CKivVideoListenChannel::SetRTPChannel(IKivRtpChannel* channel) {
+    KivPtr<IKivRtpChannel> before;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_rtp_channel == channel) return ZEL_S_OK;
+        before = std::exchange(m_rtp_channel, KivPtr(channel));
+    }
+    if (before) before->SetRecvSink(nullptr);
+    if (channel) channel->SetRecvSink(this);
+    KivLogThis(2, "CKivVideoListenChannel::SetRTPChannel, add new channel: RTPChannel=",
+               static_cast<const void*>(channel));
+    return ZEL_S_OK;
+}
+
+void CKivVideoListenChannel::RequestRenderIndication(bool request) {
+    m_parts->notifier.RequestRenderIndication(request);
+}
+
+KivResult CKivVideoListenChannel::RunOcr(IKivVideoSample* sample, uint32_t) {
+    return sample ? ZEL_E_NOTIMPL : ZEL_E_INVALIDARG;
+}
+
+void CKivVideoListenChannel::DeliverSample(IKivVideoSample* sample) {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    if (sample) parts->pictures.Consumers().DoDeliverImage(sample);
+}
+
+KivResult CKivVideoListenChannel::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    return parts->pictures.AppendVideoDeliverer(deliverer);
+}
+
+KivResult CKivVideoListenChannel::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    return parts->pictures.RemoveVideoDeliverer(deliverer);
+}
+
+KivResult CKivVideoListenChannel::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
+    if (!callback) return ZEL_E_INVALIDARG;
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    parts->pictures.Consumers().ForEachVideoDeliverer(callback, context);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::ConfigVideoDeliverInterval(IKivVideoDeliverer* deliverer,
+                                                             uint32_t interval_ms) {
+    if (!deliverer) return ZEL_E_INVALIDARG;
+    m_parts->pictures.Consumers().ConfigVideoDeliverInterval(deliverer, interval_ms);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::QueryMetrics(uint32_t kind, char* buffer, uint32_t size) {
+    return m_parts->metrics.Query(kind, buffer, size);
+}
+
+KivResult CKivVideoListenChannel::OnRtpMonitor(int32_t kind, uint32_t value) {
+    m_parts->notifier.OnRtpMonitor(kind, value);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoListenChannel::InitZelConfig(uint32_t call_id, uint32_t session_type, uint32_t direction) {
+    KivLogThis(2, "torva::CKivVideoListenChannel::InitZelConfig, callId=", call_id,
+               ", sessionType=", session_type, ", dir=", direction);
+    if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0) return ZEL_E_FAIL;
+    constexpr uint32_t kReceive = 2;
+    const bool video = session_type == zel::ZelSessionV || session_type == zel::ZelSessionVS;
+    if (m_parts->flicker.IsWanted() && (direction & kReceive) != 0 && video)
+        m_parts->flicker.Enable(true, m_store);
+    if (session_type == zel::ZelSessionV && m_store.GetFeatureToggle(zelStore::EnableReqestCustomization)) {
+        LoadKeyFrameRequestInterval();
+    }
+    return ZEL_S_OK;
+}
+
+// Testers set the least time between requests for key frames in a file: 50 to 5000 ms.
+void CKivVideoListenChannel::LoadKeyFrameRequestInterval() {
+    const KivFile file = KivOpenFile(".\\keyframe", "rb");
+    if (!file) return;
+    std::string text(5, 0);
+    text.resize(std::fread(text.data(), 1, text.size(), file.get()));
+    uint32_t interval = 0;
+    if (text.size() > 1) std::from_chars(text.data(), text.data() + text.size(), interval);
+    m_parts->settings.key_frame_gap_for_test = interval >= 50 && interval <= 5000 ? interval : 0;
+}
+
+}  // namespace torva

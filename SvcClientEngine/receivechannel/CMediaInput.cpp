@@ -1,0 +1,90 @@
+#include "CMediaInput.h"
+
+#include "KivLog.h"
+#include "KoTime.h"
+#include "MetadataObu.h"
+
+namespace torva {
+namespace {
+
+constexpr uint8_t kIdrSlice = 5;
+constexpr uint8_t kSps = 7;
+constexpr uint8_t kScalableSlice = 20;
+
+}  // namespace
+
+void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
+    if (m_key_frame == rtp_time_stamp) return;
+    m_key_frame = rtp_time_stamp;
+    m_notifier.OnKeyFrameReceived();
+    m_metrics.OnKeyFrameReceived();
+    KivLogThis(2, "[CheckPoint]", m_settings.Tag(),
+               "CKivVideoListenChannel::OnRecvMediaData Receivce an IDR Frame, Current IDR TimeStamp=",
+               rtp_time_stamp);
+}
+
+// Some stacks hand over whole pictures, which begin with their parameter sets.
+bool CMediaInput::IsH264KeyFrame(const KivEncodedUnit& unit) const {
+    const uint8_t type = unit.data[0] & 0x1F;
+    return type == kIdrSlice || (type == kSps && unit.end_of_frame) ||
+           (type == kScalableSlice && unit.length > 1 && (unit.data[1] & 0x40) != 0);
+}
+
+KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
+    *key_frame = unit.key_frame == 1;
+    if ((unit.data[0] >> 3 & 15) != kObuTypeMetadata) return ZEL_S_OK;
+    AV1MetadataHeader header;
+    const KivResult result = ParseAV1MetadataOBUHeader({unit.data, unit.length}, header);
+    if (result != ZEL_S_OK || header.metadata_type != kMetadataTypeContent) return result;
+    const uint8_t content = header.payload[0];
+    if (m_content == content) return ZEL_S_OK;
+    KivLogThis(2, "CKivVideoListenChannel::OnRecvMediaData, type changed from ",
+               uint32_t{m_content.value_or(200)}, " to ", uint32_t{content});
+    m_content = content;
+    m_pictures.OnDecodeContentChange(content == 0 ? 2 : content == 100 ? 1 : 0, 0, 0);
+    return ZEL_S_OK;
+}
+
+KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number, KivPacketNode& node) {
+    if (!unit.data || unit.length == 0) {
+        KivLogEvery(60, 0, "CKivVideoListenChannel::OnRecvMediaData, pData->size is wrong: ", unit.length);
+        return ZEL_E_INVALIDARG;
+    }
+    bool key_frame = false;
+    if (unit.codec == KIV_RTP_AV1) {
+        if (const KivResult result = TakeAV1(unit, &key_frame); result != ZEL_S_OK) return result;
+    } else {
+        key_frame = IsH264KeyFrame(unit);
+    }
+    if (!std::exchange(m_any, true)) {
+        KivLogThis(2, "[CheckPoint]", m_settings.Tag(),
+                   "CKivVideoListenChannel::OnRecvMediaData First packets received, NAL type = ",
+                   uint32_t{unit.data[0]} & 0x1F, ", timestamp=", unit.rtp_time_stamp);
+    }
+    if (key_frame) OnKeyFrame(unit.rtp_time_stamp);
+    m_metrics.OnUnitAccepted();
+    m_notifier.OnUnit();
+
+    const uint32_t rotation = unit.has_rotation ? unit.rotation & 3 : 0;
+    node.data = unit.data;
+    node.length = unit.length;
+    node.end_of_frame = unit.end_of_frame != 0;
+    node.frame = {.codec = unit.codec,
+                  .ssrc = unit.ssrc,
+                  .csi = unit.csi ? *unit.csi : 0,
+                  .vid = unit.vid_count != 0 && unit.vids ? unit.vids[0] : 0u,
+                  .rtp_time_stamp = unit.rtp_time_stamp,
+                  .time_stamp = (unit.rtp_time_stamp / 90 & ~3u) | rotation,
+                  .ntp_time = unit.time_stamp,
+                  .ntp_time_recovered = unit.ntp_time_recovered != 0,
+                  .arrival_time = static_cast<uint32_t>(KivNowMs()),
+                  .ntp_delta = unit.ntp_delta,
+                  .capture_tick = unit.capture_tick,
+                  .loss_reason = unit.loss_reason,
+                  .temporal_id = unit.temporal_id_valid ? unit.temporal_id : kNoTemporalId,
+                  .sequence_number = sequence_number,
+                  .key_frame = key_frame};
+    return ZEL_S_OK;
+}
+
+}  // namespace torva
