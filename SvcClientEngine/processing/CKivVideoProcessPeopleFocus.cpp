@@ -103,6 +103,7 @@ CKivVideoProcessPeopleFocus::Change CKivVideoProcessPeopleFocus::PFProcessRoi(IK
         m_reference = {};
         return Change::Cleared;
     }
+    // Not accepted anew: who has left would stay for as long as viewers join.
     return resend ? Change::Replaced : Change::None;
 }
 

@@ -10,14 +10,6 @@ namespace {
 
 constexpr uint32_t kSmallSourceNoticeMs = 15000;
 
-// Picks up an I420 picture as the denoiser is set up for it; -1 is the mode.
-struct DenoiserConfiguration {
-    int32_t width = 1280;
-    int32_t height = 720;
-    uint32_t format = 23;
-    int32_t mode = -1;
-};
-
 KivPtr<IKivVideoSampleAllocator> MakePool() {
     KivPtr<IKivVideoSampleAllocator> pool;
     CreateVideoSampleAllocator(64, pool.Out());
@@ -42,7 +34,8 @@ void CPicturePreparation::Open(void* owner) {
     m_library->Init(VP_METHOD_SCALE, nullptr, 0);
     m_library->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_KEEP_MEMORY, &keep_memory);
     m_library->Init(VP_METHOD_CONTENT_DETECTION, nullptr, 0);
-    const DenoiserConfiguration denoiser;
+    const VPDenoiseConfiguration denoiser{
+        1280, 720, KivDescribeForVideoProcess({.video_type = zel::ZelI420}).format, VP_DENOISE_OFF_MODE};
     m_library->Init(VP_METHOD_DENOISE, &denoiser, 0);
     KivLogThis(2, "CKivVideoSourceChannel::Initialize, VPDenoiseMode = VP_DENOISE_OFF_MODE");
 }

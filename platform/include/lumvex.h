@@ -34,7 +34,7 @@ enum VPMethod : uint32_t {
 };
 
 enum VPOption : uint32_t {
-    VP_OPTION_DENOISE_MODE = 1,            // int32_t: 0 or -1
+    VP_OPTION_DENOISE_MODE = 1,            // int32_t: VPDenoiseMode
     VP_OPTION_DENOISE_RESET = 4,           // null
     VP_OPTION_DENOISE_NOISE_LEVEL = 5,     // read, int32_t
     VP_OPTION_BOOST_RESET = 20,            // null
@@ -58,11 +58,25 @@ enum VPOption : uint32_t {
 
 using VPTraceCallback = void (*)(void* context, uint32_t level, const char* text);
 
-// Result 1: text, any other: motion.
+// Told with each picture. Result 1: text, any other: motion.
 struct VPContentSink {
     void (*callback)(void* context, uint32_t result);
     void* context;
 };
+
+enum VPDenoiseMode : int32_t {
+    VP_DENOISE_OFF_MODE = -1,  // the noise is measured only
+    VP_DENOISE_ON_MODE = 0,
+};
+
+// Size and format are hints: each picture brings its own.
+struct VPDenoiseConfiguration {
+    uint32_t width;
+    uint32_t height;
+    uint32_t format;
+    int32_t mode;
+};
+static_assert(sizeof(VPDenoiseConfiguration) == 16);
 
 struct VPPictureInfo {
     uint8_t* planes[3];
@@ -101,6 +115,8 @@ public:
     // planes. VP_METHOD_SCALE scales to the destination's width and height: into its planes where it has any,
     // else into memory of the method's own, valid until its next call, and fills in planes and strides.
     // VP_METHOD_SUPER_RESOLUTION does the same but never writes to planes that it finds there.
+    // VP_METHOD_DENOISE changes the source itself; VP_METHOD_CONTENT_DETECTION reads its luma and calls the
+    // callback before it returns. Neither has a destination.
     virtual int32_t Process(uint32_t method, const VPPictureInfo* source, VPPictureInfo* destination,
                             uint32_t flag) = 0;
     virtual int32_t Reserved4() = 0;

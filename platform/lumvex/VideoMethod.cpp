@@ -1,12 +1,18 @@
 #include "VideoMethod.h"
 
 #include "ColorMethod.h"
+#include "ContentMethod.h"
+#include "DenoiseMethod.h"
 #include "ScaleMethod.h"
 
 std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
     switch (method) {
         case VP_METHOD_COLORSPACE:
             return std::make_unique<ColorMethod>();
+        case VP_METHOD_DENOISE:
+            return std::make_unique<DenoiseMethod>();
+        case VP_METHOD_CONTENT_DETECTION:
+            return std::make_unique<ContentMethod>();
         case VP_METHOD_SCALE:
             return std::make_unique<ScaleMethod>(ScaleMethod::IntoGivenPlanes);
         case VP_METHOD_SUPER_RESOLUTION:

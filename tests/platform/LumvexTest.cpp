@@ -1,27 +1,14 @@
-#include "lumvex.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "KivTesting.h"
+#include "LumvexInstance.h"
 #include "VpTestPicture.h"
 
 namespace {
-
-struct Destroy {
-    void operator()(IVideoProcess* instance) const { DestroyVideoProcess(instance); }
-};
-using Instance = std::unique_ptr<IVideoProcess, Destroy>;
-
-Instance Create() {
-    IVideoProcess* created = nullptr;
-    EXPECT_EQ(CreateVideoProcess(&created), 0);
-    return Instance(created);
-}
 
 struct TestPicture : VpTestPicture {
     TestPicture(uint32_t format, int width, int height) : VpTestPicture(format, width, height) {
@@ -67,7 +54,7 @@ void Fill(TestPicture& picture, const Type& type) {
 }
 
 TEST(Lumvex, ConvertsEveryTypeIntoEveryOther) {
-    const Instance vp = Create();
+    const auto vp = kivtest::CreateLumvex();
     EXPECT_EQ(vp->Init(VP_METHOD_COLORSPACE, nullptr, true), 0);
     for (const Type& from : kTypes) {
         for (const Type& to : kTypes) {
@@ -88,7 +75,7 @@ TEST(Lumvex, ConvertsEveryTypeIntoEveryOther) {
 }
 
 TEST(Lumvex, RefusesWhatItCannotConvert) {
-    const Instance vp = Create();
+    const auto vp = kivtest::CreateLumvex();
     TestPicture picture(kVpI420, 16, 16), small(kVpI420, 8, 8);
     VPPictureInfo empty{}, unknown = picture.info;
     unknown.format = 50;
@@ -123,7 +110,7 @@ void ExpectScaled(const VPPictureInfo& scaled, int sourceWidth, int sourceHeight
 }
 
 TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
-    const Instance vp = Create();
+    const auto vp = kivtest::CreateLumvex();
     for (const uint32_t format : {kVpI420, kVpRGBPlanar}) {
         TestPicture source(format, 36, 24);
         for (int i = 0; i < 3; ++i) {
@@ -161,7 +148,7 @@ TEST(Lumvex, ScalesIntoItsOwnMemoryOrGivenPlanes) {
 }
 
 TEST(Lumvex, RefusesWhatItCannotScale) {
-    const Instance vp = Create();
+    const auto vp = kivtest::CreateLumvex();
     TestPicture source(kVpI420, 36, 24), scaled(kVpI420, 24, 16);
     auto scale = [&](auto change) {
         VPPictureInfo from = source.info, to = scaled.info;
@@ -180,7 +167,7 @@ TEST(Lumvex, RefusesWhatItCannotScale) {
 
 TEST(Lumvex, TellsFailuresAndTimes) {
     const KivTestScope scope;
-    const Instance vp = Create();
+    const auto vp = kivtest::CreateLumvex();
     std::string told;
     const VPTraceCallback callback = [](void* context, uint32_t level, const char* text) {
         *static_cast<std::string*>(context) += std::to_string(level) + " " + text + "\n";
