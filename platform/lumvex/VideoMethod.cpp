@@ -3,6 +3,7 @@
 #include "ColorMethod.h"
 #include "ContentMethod.h"
 #include "DenoiseMethod.h"
+#include "FlickerMethod.h"
 #include "ScaleMethod.h"
 
 std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
@@ -17,6 +18,10 @@ std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
             return std::make_unique<ScaleMethod>(ScaleMethod::IntoGivenPlanes);
         case VP_METHOD_SUPER_RESOLUTION:
             return std::make_unique<ScaleMethod>(ScaleMethod::IntoOwnMemory);
+        case VP_METHOD_FLICKER_V1:
+            return std::make_unique<FlickerMethod>(FlickerMethod::OfEachPicture);
+        case VP_METHOD_FLICKER_V2:
+            return std::make_unique<FlickerMethod>(FlickerMethod::Settled);
         default:
             return nullptr;
     }

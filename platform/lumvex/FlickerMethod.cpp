@@ -1,0 +1,122 @@
+#include "FlickerMethod.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "PictureFormat.h"
+
+namespace {
+
+constexpr float kLeastChange = 0.004f;  // a picture: 0.4 %
+constexpr float kAboveMovement = 1.5f;
+constexpr int kBlackLevel = 16;
+constexpr int kYesAfter = 10;
+constexpr size_t kHoldOffset = 40;  // in the settled version's configuration: milliseconds
+
+}  // namespace
+
+int32_t FlickerMethod::Init(const void* configuration) {
+    return SetOption(VP_OPTION_FLICKER_PARAMETERS, configuration);
+}
+
+void FlickerMethod::Forget() {
+    m_last.reset();
+    m_count = m_in_a_row = 0;
+    m_quiet_ms = 0;
+    m_flickering = false;
+}
+
+FlickerMethod::Brightness FlickerMethod::Measure(const VPPictureInfo& picture) {
+    Brightness brightness;
+    for (int row = 0; row < kRows; ++row) {
+        const int top = picture.height * row / kRows,
+                  bottom = std::max(picture.height * (row + 1) / kRows, top + 1);
+        for (int column = 0; column < kColumns; ++column) {
+            const int left = picture.width * column / kColumns, right = picture.width * (column + 1) / kColumns;
+            uint64_t sum = 0;
+            uint32_t count = 0;
+            for (int y = top; y < bottom; y += 2) {
+                const uint8_t* line = picture.planes[0] + ptrdiff_t{y} * picture.strides[0];
+                uint32_t part = 0;
+                for (int x = left; x < right; ++x) part += line[x];
+                sum += part;
+                count += static_cast<uint32_t>(right - left);
+            }
+            const float mean = static_cast<float>(sum) / static_cast<float>(count) - kBlackLevel;
+            brightness[row][column] = std::log(std::max(mean, 1.0f));
+        }
+    }
+    return brightness;
+}
+
+FlickerMethod::Change FlickerMethod::Compare(const Brightness& before, const Brightness& now) {
+    Change change;
+    for (int row = 0; row < kRows; ++row) {
+        std::array<float, kColumns> columns;
+        for (int i = 0; i < kColumns; ++i) columns[i] = now[row][i] - before[row][i];
+        std::ranges::sort(columns);
+        const float median = (columns[kColumns / 2 - 1] + columns[kColumns / 2]) / 2;
+        change.rows[row] = median;
+        // Half of the columns lie nearer to the median than this.
+        change.movement += (columns[kColumns * 3 / 4] - columns[kColumns / 4]) / 2 / kRows;
+    }
+    return change;
+}
+
+bool FlickerMethod::Flickers() const {
+    if (m_count < kPictures) return false;
+    float total = 0, left = 0, movement = 0;
+    for (int row = 0; row < kRows; ++row) {
+        float sum = 0;
+        for (const Change& change : m_changes) {
+            total += std::abs(change.rows[row]);
+            sum += change.rows[row];
+        }
+        left += std::abs(sum);
+    }
+    for (const Change& change : m_changes) movement += change.movement * kRows;
+    return total > kLeastChange * kPictures * kRows && left < total / 2 && total > kAboveMovement * movement;
+}
+
+int32_t FlickerMethod::Process(const VPPictureInfo* source, VPPictureInfo* previous) {
+    const auto valid = [](const VPPictureInfo* picture) {
+        return picture && picture->planes[0] && picture->width >= kColumns && picture->height >= kRows &&
+               picture->strides[0] >= picture->width;
+    };
+    if (!valid(source) || (previous && !valid(previous))) return VP_RET_INVALID_PARAM;
+    if (source->format != kVpI420) return VP_RET_INVALID_FORMAT;
+    const Brightness now = Measure(*source);
+    if (m_version == Settled) m_last = previous ? std::optional(Measure(*previous)) : std::nullopt;
+    if (m_last) m_changes[m_count++ % kPictures] = Compare(*m_last, now);
+    m_last = now;
+    if (m_version == Settled) {
+        Settle(Flickers(), source->elapsed);
+    } else {
+        m_flickering = Flickers();
+    }
+    return VP_RET_SUCCESS;
+}
+
+void FlickerMethod::Settle(bool flickers, uint32_t elapsed) {
+    m_in_a_row = flickers ? m_in_a_row + 1 : 0;
+    m_quiet_ms = flickers ? 0 : m_quiet_ms + elapsed;
+    if (m_in_a_row >= kYesAfter) m_flickering = true;
+    if (m_quiet_ms > m_hold_ms) m_flickering = false;
+}
+
+int32_t FlickerMethod::SetOption(uint32_t option, const void* value) {
+    if (option != VP_OPTION_FLICKER_PARAMETERS) return VP_RET_NOT_SUPPORTED;
+    if (!value) return VP_RET_INVALID_PARAM;
+    if (m_version == Settled) {
+        std::memcpy(&m_hold_ms, static_cast<const uint8_t*>(value) + kHoldOffset, sizeof(m_hold_ms));
+    }
+    Forget();
+    return VP_RET_SUCCESS;
+}
+
+int32_t FlickerMethod::GetOption(uint32_t option, void* value) {
+    if (option != VP_OPTION_FLICKER_VERDICT) return VP_RET_NOT_SUPPORTED;
+    *static_cast<uint8_t*>(value) = m_flickering;
+    return VP_RET_SUCCESS;
+}

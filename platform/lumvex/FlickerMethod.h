@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "VideoMethod.h"
+
+// Tells whether lamps make a camera's pictures flicker: all columns of a row change alike, to and fro. What
+// moves changes only some of them.
+class FlickerMethod final : public VideoMethod {
+public:
+    enum Version {
+        OfEachPicture,  // a verdict for every picture
+        Settled,        // yes after ten in a row, no after a time without; the previous picture comes along
+    };
+    explicit FlickerMethod(Version version) : m_version(version) {}
+
+    int32_t Init(const void* configuration) override;
+    int32_t Process(const VPPictureInfo* source, VPPictureInfo* destination) override;
+    int32_t SetOption(uint32_t option, const void* value) override;
+    int32_t GetOption(uint32_t option, void* value) override;
+
+private:
+    static constexpr int kRows = 32, kColumns = 8, kPictures = 8;
+    using Brightness = std::array<std::array<float, kColumns>, kRows>;  // logarithms
+    struct Change {
+        std::array<float, kRows> rows{};  // since the picture before
+        float movement = 0;
+    };
+
+    static Brightness Measure(const VPPictureInfo& picture);
+    static Change Compare(const Brightness& before, const Brightness& now);
+    bool Flickers() const;
+    void Settle(bool flickers, uint32_t elapsed);
+    void Forget();
+
+    const Version m_version;
+    uint32_t m_hold_ms = 4000;
+    std::optional<Brightness> m_last;
+    std::array<Change, kPictures> m_changes{};
+    int m_count = 0;  // of changes
+    int m_in_a_row = 0;
+    uint32_t m_quiet_ms = 0;
+    bool m_flickering = false;
+};

@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <functional>
+
+#include "LumvexInstance.h"
+#include "MovingPicture.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 360;
+
+// How bright row y of picture `time` is lit, and where the camera looks.
+struct Scene {
+    const char* name;
+    std::function<double(int y, int time)> light;
+    int pan = 0;  // pixels a picture
+    bool flickers = false;
+};
+
+// A lamp on alternating current, seen by a camera that reads its rows one after the other.
+std::function<double(int, int)> Lamp(double hertz, double fps, double swing) {
+    return [=](int y, int time) {
+        const double seconds = (time + 0.8 * y / kHeight) / fps;
+        return 1 + swing / 2 * std::sin(2 * M_PI * hertz * seconds);
+    };
+}
+
+const Scene kScenes[] = {
+    {"100 Hz at 30", Lamp(100, 30, 0.03), 0, true},
+    {"120 Hz at 25", Lamp(120, 25, 0.03), 0, true},
+    {"100 Hz at 15, slightly off", Lamp(100.7, 15, 0.05), 0, true},
+    {"panned", Lamp(100, 30, 0.08), 3, true},
+    {"still", [](int, int) { return 1.0; }},
+    {"pan", [](int, int) { return 1.0; }, 6},
+    {"fade", [](int, int time) { return 1 - 0.01 * time; }},
+    {"cut", [](int, int time) { return time < 25 ? 1.0 : 0.5; }},
+    {"switched lamp", [](int, int time) { return time / 20 % 2 ? 1.3 : 1.0; }},
+    {"hunting exposure", [](int, int time) { return 1 + 0.05 * std::sin(time / 8.0); }},
+};
+
+kivtest::Picture Show(const Scene& scene, int time) {
+    static const kivtest::Bytes texture = kivtest::MakeTexture(512);
+    std::minstd_rand random(time + 1);
+    kivtest::Picture picture(kWidth, kHeight);
+    for (int y = 0; y < kHeight; ++y) {
+        const double light = scene.light(y, time);
+        for (int x = 0; x < kWidth; ++x) {
+            const int detail = texture[(y & 511) * 512 + ((x + scene.pan * time) & 511)];
+            picture.data[y * kWidth + x] =
+                static_cast<uint8_t>(std::min(16 + (40 + detail * 0.8) * light + (random() >> 8 & 3), 235.0));
+        }
+    }
+    return picture;
+}
+
+VPPictureInfo Describe(kivtest::Picture& picture) {
+    VPPictureInfo info{};
+    for (int plane = 0; plane < 3; ++plane) {
+        info.planes[plane] = picture.Plane(plane);
+        info.strides[plane] = plane ? kWidth / 2 : kWidth;
+    }
+    info.width = kWidth;
+    info.height = kHeight;
+    info.format = 23;
+    return info;
+}
+
+struct Settings {
+    uint32_t words[21]{};
+};
+
+TEST(Flicker, IsToldFromAllElseThatChanges) {
+    for (const uint32_t method : {VP_METHOD_FLICKER_V1, VP_METHOD_FLICKER_V2}) {
+        for (const Scene& scene : kScenes) {
+            const auto vp = kivtest::CreateLumvex();
+            Settings settings;
+            settings.words[10] = 4000;
+            ASSERT_EQ(vp->Init(method, &settings, 0), 0);
+            int first = -1;
+            int yes = 0;
+            kivtest::Picture previous;
+            for (int time = 0; time < 60; ++time) {
+                kivtest::Picture picture = Show(scene, time);
+                VPPictureInfo info = Describe(picture);
+                info.elapsed = 33;
+                VPPictureInfo before = time ? Describe(previous) : info;
+                ASSERT_EQ(
+                    vp->Process(method, &info, method == VP_METHOD_FLICKER_V2 && time ? &before : nullptr, 0),
+                    0);
+                uint8_t verdict = 0;
+                ASSERT_EQ(vp->GetOption(method, VP_OPTION_FLICKER_VERDICT, &verdict), 0);
+                if (verdict && first < 0) first = time;
+                yes += verdict;
+                previous = std::move(picture);
+            }
+            EXPECT_EQ(yes > 0, scene.flickers)
+                << scene.name << " " << method << " " << yes << " from " << first;
+            EXPECT_TRUE(!scene.flickers || first < 20) << scene.name;
+        }
+    }
+}
+
+}  // namespace
