@@ -192,4 +192,26 @@ inline KivResult SetUplink(IKivVideoSourceChannel& channel, uint32_t bandwidth) 
     return channel.UpdateUpLinkStat(&uplink, 1);
 }
 
+// A sending host on the mock clock: every picture is coded before the next one comes.
+class SendCall {
+public:
+    explicit SendCall(KivVideoSourceType type = KIV_SOURCE_VIDEO, uint32_t source_id = 1000) {
+        channel = MakeSourceChannel(type, source_id);
+        channel->SetNotifySink(&notices);
+        channel->SetRTPChannel(&rtp);
+        SetUplink(*channel, 8000000);
+    }
+    // Does not advance the clock.
+    void Deliver(const Picture& picture, uint64_t now_ms) {
+        channel->DeliverImage(MakeSample(*m_pool, picture, static_cast<uint32_t>(now_ms)).Get());
+    }
+
+    RtpStack rtp;
+    NotifyRecorder notices;
+    KivPtr<CKivVideoSourceChannel> channel;
+
+private:
+    KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
+};
+
 }  // namespace kivtest
