@@ -70,9 +70,12 @@ TEST(Rates, AreThoseOfTheUnits) {
         EXPECT_EQ(count("source 0 0"), 1);
         EXPECT_EQ(std::ranges::count(notes, "source 1 " + std::to_string(camera.height << 16 | camera.width)),
                   1);
-        EXPECT_GT(count("source 2 " + std::to_string(camera.fps - 1)) +
-                      count("source 2 " + std::to_string(camera.fps)),
-                  seconds * 0.9);
+        uint32_t coded = 0;  // as told second by second, cut to whole pictures
+        for (const std::string& note : notes) {
+            uint32_t pictures = 0;
+            if (std::sscanf(note.c_str(), "source 2 %u", &pictures) == 1) coded += pictures;
+        }
+        EXPECT_NEAR(coded, camera.call.rtp.received[5].size(), seconds * 1.1);
         EXPECT_NEAR(count("keys "), count("source 2 "), 1);
         EXPECT_EQ(count("failure"), 0);
     }

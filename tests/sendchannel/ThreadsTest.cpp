@@ -1,0 +1,210 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "SendHost.h"
+
+namespace kivtest {
+namespace {
+
+// Hosts and their RTP stack hold locks of their own while they call, and take them when they are called, as the
+// interfaces allow it.
+class BusyHost {
+public:
+    BusyHost() {
+        call.notices.on_note = [this](const std::string&) {
+            const std::lock_guard guard(lock);
+            ++heard;
+        };
+    }
+    template <class Function>
+    void Locked(Function function) {
+        const std::lock_guard guard(lock);
+        function();
+    }
+
+    std::recursive_mutex lock;  // calls are also answered on the thread that makes them
+    std::atomic<int> heard{0};
+    SendCall call;
+};
+
+class ThreadsTest : public testing::Test {
+protected:
+    KivTestScope m_scope;
+    KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
+};
+
+TEST_F(ThreadsTest, EverythingAtOnceWhilePicturesCome) {
+    std::vector<KivPtr<IKivVideoSample>> samples;
+    for (int i = 0; i < 8; ++i) samples.push_back(MakeSample(*m_pool, MakePicture(320, 180, i), 1000));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(PictureCount(60) * 50);
+    std::atomic<uint64_t> longest{0};
+    {
+        BusyHost hosts[2];
+        std::atomic<bool> done{false};
+        std::vector<std::thread> threads;
+        for (BusyHost& host : hosts) {
+            ASSERT_EQ(SetViewers(*host.call.channel, {{1, 320, 180, 300000}, {2, 160, 90, 100000}}), ZEL_S_OK);
+            ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+        }
+        // Two producers deliver the same samples to both channels.
+        for (int producer = 0; producer < 2; ++producer) {
+            threads.emplace_back([&] {
+                for (int i = 0; !done; ++i) {
+                    for (BusyHost& host : hosts)
+                        host.call.channel->DeliverImage(samples[i % samples.size()].Get());
+                    std::this_thread::sleep_for(std::chrono::microseconds(500));
+                }
+            });
+        }
+        for (BusyHost& host : hosts) {
+            threads.emplace_back([&] {  // the RTP stack, with the lock that it takes for units
+                IKivVideoSourceChannel& channel = *host.call.channel;
+                for (int i = 0; !done; ++i) {
+                    const std::lock_guard guard(host.call.rtp.lock);
+                    channel.ForceKeyFrame(i % 2 != 0, kAllResolutions, 0, i % 13 - 1);
+                    channel.UpdateSendingBufferStatus(i % 100, i % 3, 100, i % 7);
+                    SetUplink(channel, 200000 + i % 50 * 20000);
+                    host.call.channel->HandleKeyFrameLost();
+                    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                }
+            });
+            threads.emplace_back([&] {  // the host, with the lock that it takes when it is told something
+                std::minstd_rand random(3);
+                while (!done) {
+                    const auto start = std::chrono::steady_clock::now();
+                    host.Locked([&] {
+                        IKivVideoSourceChannel& channel = *host.call.channel;
+                        const uint32_t value = random() >> 8 & 1;
+                        const uint32_t width = 160 + (random() >> 8) % 2 * 160;
+                        switch ((random() >> 8) % 9) {
+                            case 0:
+                                channel.StopSend();
+                                channel.StartSend();
+                                break;
+                            case 1:
+                                SetViewers(channel, {{1, width, width * 9 / 16, 300000}});
+                                break;
+                            case 2:
+                                channel.SetParams(KIV_ENTROPY_MODE, &value, nullptr, 0);
+                                break;
+                            case 3:
+                                channel.SetParams(KIV_VIDEO_CONTENT_DETECT, &value, nullptr, 0);
+                                break;
+                            case 4: {
+                                const int32_t type = value ? KIV_SOURCE_VIDEO : KIV_SOURCE_SHARE;
+                                int32_t record = type;
+                                channel.SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &record, sizeof(record));
+                                break;
+                            }
+                            case 5:
+                                channel.SetParams(KIV_ENABLE_ENCODE_BUFFER, &value, nullptr, 0);
+                                break;
+                            case 6:
+                                channel.SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &value, nullptr, 0);
+                                break;
+                            case 7:
+                                channel.SetRTPChannel(value ? &host.call.rtp : nullptr);
+                                break;
+                            default:
+                                channel.SetParams(KIV_VIDEO_ENABLE_AV1, &value, nullptr, 0);
+                        }
+                    });
+                    const auto took = std::chrono::steady_clock::now() - start;
+                    longest =
+                        std::max(longest.load(),
+                                 static_cast<uint64_t>(
+                                     std::chrono::duration_cast<std::chrono::milliseconds>(took).count()));
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                }
+            });
+        }
+        std::this_thread::sleep_until(end);
+        done = true;
+        for (std::thread& thread : threads) thread.join();
+        for (BusyHost& host : hosts) {
+            EXPECT_GT(host.heard, 0);
+            EXPECT_GT(host.call.rtp.units, 0u);
+            // Also the last reference may go under that lock.
+            host.Locked([&] { host.call.channel.Reset(); });
+        }
+    }
+    EXPECT_LT(longest, 2000u);
+    for (const auto& sample : samples) {
+        sample->AddRef();
+        EXPECT_EQ(sample->Release(), 1u);
+    }
+    samples.clear();
+    EXPECT_EQ(m_pool.Detach()->Release(), 0u);
+}
+
+// While the encoder never rests, a setting waits for a few pictures at most.
+TEST_F(ThreadsTest, SettingsComeThroughAtFullLoad) {
+    SendCall call;
+    ASSERT_EQ(SetViewers(*call.channel, {{1, 1280, 720, 2000000}}), ZEL_S_OK);
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    std::atomic<bool> done{false};
+    std::thread producer([&] {
+        const KivPtr<IKivVideoSample> sample = MakeSample(*m_pool, MakePicture(1280, 720, 1), 1000);
+        while (!done) call.channel->DeliverImage(sample.Get());
+    });
+    for (int i = 0; i < 40; ++i) {
+        const auto pictures = [&] {
+            const std::lock_guard guard(call.rtp.lock);
+            return call.rtp.received[1].size();
+        };
+        const size_t before = pictures();
+        const uint32_t value = i & 1;
+        call.channel->SetParams(KIV_ENTROPY_MODE, &value, nullptr, 0);
+        EXPECT_LE(pictures() - before, 5u);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    done = true;
+    producer.join();
+}
+
+// A host gives back its last reference inside each kind of call that it gets.
+TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
+    enum End { kInNotice, kInUnit, kInPreview };
+    for (const End end : {kInNotice, kInUnit, kInPreview}) {
+        class Preview final : public CPnUnknown<IKivVideoDeliverer> {
+        public:
+            explicit Preview(std::function<void()> call) : m_call(std::move(call)) {}
+            KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+            KivResult DeliverImage(IKivVideoSample*) override {
+                m_call();
+                return ZEL_S_OK;
+            }
+
+        private:
+            const std::function<void()> m_call;
+        };
+        for (int round = 0; round < 10; ++round) {
+            SendCall call;
+            std::atomic<bool> ended{false};
+            const auto finish = [&] {
+                if (!ended.exchange(true)) call.channel.Reset();
+            };
+            KivPtr<Preview> preview(new Preview([&] {
+                if (end == kInPreview) finish();
+            }));
+            ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+            call.channel->AppendVideoDeliverer(preview.Get());
+            ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+            if (end == kInUnit) call.rtp.on_unit = [&](const KivEncodedUnit&) { finish(); };
+            if (end == kInNotice) call.notices.on_note = [&](const std::string&) { finish(); };
+            {
+                const KivPtr<CKivVideoSourceChannel> held = call.channel;
+                if (held) held->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, round), 1000).Get());
+            }
+            for (int i = 0; i < 5000 && call.rtp.references > 0; ++i) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            EXPECT_TRUE(ended);
+            EXPECT_EQ(call.rtp.references, 0) << end;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kivtest
