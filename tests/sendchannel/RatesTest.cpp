@@ -59,7 +59,7 @@ TEST(Rates, AreThoseOfTheUnits) {
         ASSERT_GT(rates.size(), seconds * 0.95);
         // Units count with their start codes.
         const double sent =
-            static_cast<double>(camera.call.rtp.bytes + 4 * camera.call.rtp.units) * 8 / seconds;
+            static_cast<double>(camera.call.rtp.bytes.load() + 4 * camera.call.rtp.units.load()) * 8 / seconds;
         EXPECT_NEAR(rates.back().average / sent, 1, 0.01) << camera.width;
         const auto count = [&](const std::string& prefix) {
             return std::ranges::count_if(notes,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -82,8 +83,8 @@ public:
     std::map<uint8_t, uint32_t> codecs;
     std::function<void(const KivEncodedUnit&)> on_unit;
     qrtp::IMediaDataRecvSink* recv_sink = nullptr;
-    uint64_t units = 0;
-    uint64_t bytes = 0;
+    std::atomic<uint64_t> units = 0;
+    std::atomic<uint64_t> bytes = 0;
 };
 
 // Writes down what it hears, in one text a call.
