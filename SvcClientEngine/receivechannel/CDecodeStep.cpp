@@ -60,8 +60,10 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_ty
 }
 
 bool CDecodeStep::CreateDecoder() {
+    if (GetRunning()) return true;
+    std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
     const std::lock_guard lock(m_mutex);
-    if (!m_decoder) m_decoder = MakeDecoder(m_settings.codec_type);
+    if (!m_decoder) m_decoder.swap(made);
     return m_decoder != nullptr;
 }
 

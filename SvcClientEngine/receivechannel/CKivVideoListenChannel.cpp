@@ -58,12 +58,12 @@ KivResult CKivVideoListenChannel::Initialize(uint32_t video_type, uint32_t codec
 
 KivResult CKivVideoListenChannel::Start() {
     const std::shared_ptr<CListenParts> parts = m_parts;
-    const std::lock_guard lock(m_life_mutex);
-    if (m_started) return ZEL_S_OK;
     if (!parts->decoding.CreateDecoder()) {
         KivLogThis(1, "CKivVideoListenChannel::Start(), RecoverChannelSetting Fail");
         return ZEL_E_POINTER;
     }
+    const std::lock_guard lock(m_life_mutex);
+    if (m_started) return ZEL_S_OK;
     parts->settings.TellDecoder();
     parts->decoding.Start();
     parts->metrics.Start();

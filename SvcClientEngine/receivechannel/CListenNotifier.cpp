@@ -28,11 +28,7 @@ CListenNotifier::CListenNotifier(const KivListenSettings& settings, CReceiveMetr
 
 KivResult CListenNotifier::Start(std::weak_ptr<void> owner) {
     const uint64_t now = KivNowMs();
-    m_timer.Cancel(true);
-    m_immersive_timer.Cancel(true);
-    m_windows.fill({now, 0});
-    m_requesting_since = 0;
-    m_units = 0;
+    m_begins = true;  // a tick of the last run may still be in a call to the host
     {
         const std::lock_guard lock(m_mutex);
         m_last_picture = now;
@@ -70,7 +66,7 @@ void CListenNotifier::Stop() {
         if (m_immersive) m_position = kNowhere;
         left = m_immersive || m_flicker;
     }
-    if (left) m_timer.ScheduleInThread(0, this, CKoTimeValue(0, 0), 1);
+    if (left) m_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1);
 }
 
 bool CListenNotifier::SetSink(IKivVideoListenChannelNotifySink* sink) {
@@ -101,6 +97,11 @@ void CListenNotifier::OnTimer(CKoTimerWrapperID* timer) {
 void CListenNotifier::OnNotificationTimer() {
     if (!m_sink.Call([](auto&) {})) return;
     const uint64_t now = KivNowMs();
+    if (m_begins.exchange(false)) {
+        m_windows.fill({now, 0});
+        m_requesting_since = 0;
+        m_units = 0;
+    }
     RequestKeyFrames(now);
     TellSize();
     TellRenderState(now);

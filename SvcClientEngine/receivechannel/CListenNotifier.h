@@ -89,6 +89,7 @@ private:
     CKoTimerWrapperID m_immersive_timer;
 
     std::atomic<bool> m_running{false};
+    std::atomic<bool> m_begins{false};
     std::atomic<bool> m_key_frame_lost{false};
     std::atomic<uint8_t> m_host_request{0};  // the host writes it at any time
     static_assert(sizeof(m_host_request) == 1);

@@ -62,7 +62,6 @@ void CPictureStep::RemoveAllVideoDeliverers() {
         },
         &consumers);
     for (const auto& consumer : consumers) RemoveVideoDeliverer(consumer.Get());
-    m_consumers.RemoveAllVideoDeliverers();
 }
 
 void CPictureStep::OnRenderSizeChanged(int32_t, int32_t, int32_t width, int32_t height,

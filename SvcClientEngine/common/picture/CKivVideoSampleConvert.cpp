@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "CKivVideoColorspaceConverter.h"
 #include "CKivVideoSample.h"
 #include "ScalePicture.h"
@@ -34,6 +36,11 @@ KivResult CKivVideoSample::ConvertToRGB32(int32_t type, uint8_t* buffer, uint32_
 
 KivResult CKivVideoSample::GetScaledMask(uint8_t* buffer, int32_t width, int32_t height) {
     if (!buffer || width <= 0 || height <= 0 || m_side.mask_width == 0) return ZEL_E_INVALIDARG;
+    if (static_cast<uint32_t>(width) == m_side.mask_width &&
+        static_cast<uint32_t>(height) == m_side.mask_height) {
+        std::memcpy(buffer, m_mask.GetData(), size_t{m_side.mask_width} * m_side.mask_height);
+        return ZEL_S_OK;  // scaling would move it by half a pixel
+    }
     if (!t_converter.Start()) return ZEL_E_FAIL;
     const auto describe = [](uint8_t* data, int32_t mask_width, int32_t mask_height) {
         VpPicture picture;

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "LoopCall.h"
+
+namespace kivtest {
+namespace {
+
+// What travels beside the pictures, from the sender's sample to the receiver's.
+TEST(Metadata, ReachesThePictureThatItWasSentWith) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    LoopCall call;
+    const uint32_t on = 1;
+    call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
+    int32_t place[7]{1920, 1080, 100, 50, 320, 180, 0};
+    ASSERT_EQ(call.sender.channel->SetParams(KIV_SET_IMMERSIVE_OVERLAP_POS, nullptr, place, sizeof(place)),
+              ZEL_S_OK);
+    call.Start();
+
+    constexpr int kMaskWidth = 160, kMaskHeight = 90;
+    const auto mask_of = [&](uint32_t time) {  // a bar that moves
+        std::vector<uint8_t> mask(kMaskWidth * kMaskHeight);
+        const int left = static_cast<int>(time / 33 % 100);
+        for (int i = 0; i < kMaskWidth * kMaskHeight; ++i) {
+            const int x = i % kMaskWidth;
+            mask[i] = x >= left && x < left + 40 ? 255 : 0;
+        }
+        return mask;
+    };
+    for (int i = 0; i < 60; ++i) {
+        const auto time = static_cast<uint32_t>(call.now);
+        KivPtr<IKivVideoSample> sample = MakeSample(*call.pool, MakePicture(640, 360, i), time);
+        const std::vector<uint8_t> mask = mask_of(time);
+        sample->SaveMask(mask.data(), kMaskWidth, kMaskHeight);
+        const KivRect people[]{{100 + i / 20 * 60, 100, 80, 120}, {400, 90, 90, 130}};
+        sample->SetRectListA(people, 2, 1);
+        call.Step(std::move(sample));
+    }
+    ASSERT_GT(call.shown->pictures.size(), 40u);
+    // The encoder takes a cut-out only once it runs.
+    call.shown->pictures.erase(call.shown->pictures.begin());
+    for (const PictureRecorder::Shown& shown : call.shown->pictures) {
+        EXPECT_EQ(shown.position.x, 100);
+        EXPECT_EQ(shown.position.reference_width, 1920);
+        ASSERT_EQ(shown.regions.size(), 3u);  // a frame around all, then each
+        EXPECT_NEAR(shown.regions[2].x, 400, 4);
+        EXPECT_NEAR(shown.regions[2].height, 130, 4);
+        ASSERT_EQ(shown.mask.size(), size_t{kMaskWidth * kMaskHeight});
+        // The stamp's two low bits are the rotation's.
+        const std::vector<uint8_t> mask = mask_of((shown.format.timestamp + 3) / 33 * 33);
+        EXPECT_EQ(shown.mask, mask) << shown.format.timestamp;
+    }
+    KivListenStatistics statistics;
+    uint32_t mode = 0;
+    ASSERT_EQ(call.receiver->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics)),
+              ZEL_S_OK);
+    EXPECT_EQ(statistics.remote_client_type, 4u);
+    EXPECT_EQ(statistics.remote_os_type, 10u);
+    EXPECT_EQ(statistics.remote_down_sampler, 3u);
+    // The host hears the place twice a second, and that it is gone once.
+    EXPECT_NEAR(call.heard.Count("position 1920 100"), 4, 1);
+    call.receiver->Stop();
+    KivTesting::AdvanceTime(100000);
+    EXPECT_EQ(call.heard.Count("position -1 0"), 1);
+}
+
+}  // namespace
+}  // namespace kivtest

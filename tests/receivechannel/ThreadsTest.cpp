@@ -1,0 +1,200 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "ReceiveHost.h"
+
+namespace kivtest {
+namespace {
+
+// The units of a short stream that begins with a key frame.
+class Stream {
+public:
+    explicit Stream(int width = 320, int height = 180, int count = 30) {
+        EncoderOwner owner;
+        const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{width, height, 300000}}), owner);
+        const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+        for (int i = 0; i < count; ++i) {
+            encoder->EncodeFrame(MakeSample(*pool, MakePicture(width, height, i), 100 + i * 33).Get());
+        }
+        pictures = std::move(owner.streams[0]);
+    }
+    // As whole access units, which some stacks hand over.
+    KivResult Feed(CKivVideoListenChannel& channel, size_t index, uint32_t time_ms, uint16_t number) const {
+        const AccessUnit& picture = pictures[index % pictures.size()];
+        KivEncodedUnit unit{};
+        unit.rtp_time_stamp = time_ms * 90;
+        unit.codec = KIV_RTP_H264;
+        unit.data = picture.bytes.data() + 4;
+        unit.length = static_cast<uint32_t>(picture.bytes.size() - 4);
+        unit.end_of_frame = 1;
+        return channel.OnRecvMediaData(&unit, &number);
+    }
+
+    std::vector<AccessUnit> pictures;
+};
+
+class ReceiveThreadsTest : public testing::Test {
+protected:
+    KivTestScope m_scope;
+    Stream m_stream;
+};
+
+TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
+    constexpr int kChannels = 25;
+    std::atomic<bool> done{false};
+    std::atomic<uint64_t> longest{0};
+    std::atomic<int> shown{0};
+    std::vector<std::thread> threads;
+    struct Host {
+        KivPtr<CKivVideoListenChannel> channel;
+        ListenRecorder heard;
+        std::recursive_mutex lock;
+    };
+    std::vector<std::unique_ptr<Host>> hosts;
+    for (int i = 0; i < kChannels; ++i) {
+        hosts.push_back(std::make_unique<Host>());
+        Host& host = *hosts.back();
+        host.heard.on_note = [&](const std::string&) { const std::lock_guard guard(host.lock); };
+        host.channel = MakeListenChannel(i % 5 != 0, KIV_CODEC_H264, i);
+        host.channel->SetNotifySink(&host.heard);
+        host.channel->Start();
+        threads.emplace_back([&, i] {
+            for (uint16_t k = 0; !done; ++k) {
+                m_stream.Feed(*host.channel, k, 100 + k * 33, k);
+                std::this_thread::sleep_for(std::chrono::milliseconds(10 + i % 3));
+            }
+        });
+    }
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            std::minstd_rand random(i + 1);
+            KivPtr<PictureRecorder> consumer(new PictureRecorder);
+            consumer->keeps = false;
+            consumer->on_picture = [&](IKivVideoSample*) { ++shown; };
+            while (!done) {
+                Host& host = *hosts[(random() >> 8) % kChannels];
+                CKivVideoListenChannel& channel = *host.channel;
+                const uint32_t value = random() >> 8 & 1;
+                const auto start = std::chrono::steady_clock::now();
+                {
+                    const std::lock_guard guard(host.lock);
+                    switch ((random() >> 8) % 10) {
+                        case 0:
+                            channel.Stop();
+                            channel.Start();
+                            break;
+                        case 1:
+                            channel.RemoveVideoDeliverer(consumer.Get());
+                            break;
+                        case 2:
+                            channel.ResetDecoderState();
+                            break;
+                        case 3:
+                            channel.SetParams(KIV_ENABLE_FLICKER_DETECTION, &value, nullptr, 0);
+                            break;
+                        case 4:
+                            channel.SetParams(KIV_ERROR_CONCEALMENT, &value, nullptr, 0);
+                            break;
+                        case 5: {
+                            const uint32_t mask = value;
+                            channel.SetOption(ListenChannelOption_HardwareDecoderSupports, &mask);
+                            break;
+                        }
+                        case 6: {
+                            KivListenStatistics statistics;
+                            uint32_t mode = 1;
+                            channel.GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics,
+                                              sizeof(statistics));
+                            char text[4000];
+                            channel.QueryMetrics(value, text, sizeof(text));
+                            break;
+                        }
+                        case 7: {
+                            const uint32_t measure = value;
+                            channel.SetOption(ListenChannelOption_ConcealmentMetricStatus, &measure);
+                            break;
+                        }
+                        default:
+                            channel.AppendVideoDeliverer(consumer.Get());
+                    }
+                }
+                const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(
+                    std::chrono::steady_clock::now() - start);
+                longest = std::max(longest.load(), static_cast<uint64_t>(took.count()));
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            for (const auto& host : hosts) host->channel->RemoveVideoDeliverer(consumer.Get());
+        });
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(PictureCount(60) * 50));
+    done = true;
+    for (std::thread& thread : threads) thread.join();
+    for (const auto& host : hosts) {
+        const std::lock_guard guard(host->lock);
+        host->channel.Reset();
+    }
+    EXPECT_GT(shown, 0);
+    EXPECT_LT(longest, 3000u);
+}
+
+// A host gives back its last reference, or stops the channel, inside each kind of call that it gets.
+TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
+    for (const uint32_t thread_mode : {0u, 1u}) {
+        for (const bool in_picture : {true, false}) {
+            for (int round = 0; round < 6; ++round) {
+                KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(thread_mode);
+                std::atomic<bool> ended{false};
+                const auto end = [&] {
+                    if (ended.exchange(true)) return;
+                    if (round % 2) channel->Stop();
+                    channel.Reset();
+                };
+                ListenRecorder heard;
+                KivPtr<PictureRecorder> shown(new PictureRecorder);
+                if (in_picture) {
+                    shown->on_picture = [&](IKivVideoSample*) { end(); };
+                } else {
+                    heard.on_note = [&](const std::string&) { end(); };
+                }
+                channel->SetNotifySink(&heard);
+                channel->AppendVideoDeliverer(shown.Get());
+                ASSERT_EQ(channel->Start(), ZEL_S_OK);
+                {
+                    const KivPtr<CKivVideoListenChannel> stack = channel;
+                    for (uint16_t i = 0; i < 400 && !ended; ++i) {
+                        m_stream.Feed(*stack, i, 100 + i * 33, i);
+                        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                    }
+                }
+                EXPECT_TRUE(ended);
+            }
+        }
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
+// Stop and the last release wait for a consumer, but not for ever.
+TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedConsumer) {
+    std::mutex blocked;
+    KivPtr<PictureRecorder> shown(new PictureRecorder);
+    shown->on_picture = [&](IKivVideoSample*) { const std::lock_guard guard(blocked); };
+    KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+    channel->AppendVideoDeliverer(shown.Get());
+    channel->Start();
+    std::unique_lock guard(blocked);
+    for (uint16_t i = 0; i < 20; ++i) m_stream.Feed(*channel, i, 100 + i * 33, i);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const auto measure = [](auto call) {
+        const auto start = std::chrono::steady_clock::now();
+        call();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    };
+    measure([&] { channel->Stop(); });
+    measure([&] { channel.Reset(); });
+    guard.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+}
+
+}  // namespace
+}  // namespace kivtest
