@@ -140,36 +140,38 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
 
 // A host gives back its last reference, or stops the channel, inside each kind of call that it gets.
 TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
-    for (const uint32_t thread_mode : {0u, 1u}) {
-        for (const bool in_picture : {true, false}) {
-            for (int round = 0; round < 6; ++round) {
-                KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(thread_mode);
-                std::atomic<bool> ended{false};
-                const auto end = [&] {
-                    if (ended.exchange(true)) return;
-                    if (round % 2) channel->Stop();
-                    channel.Reset();
-                };
-                ListenRecorder heard;
-                KivPtr<PictureRecorder> shown(new PictureRecorder);
-                if (in_picture) {
-                    shown->on_picture = [&](IKivVideoSample*) { end(); };
-                } else {
-                    heard.on_note = [&](const std::string&) { end(); };
-                }
-                channel->SetNotifySink(&heard);
-                channel->AppendVideoDeliverer(shown.Get());
-                ASSERT_EQ(channel->Start(), ZEL_S_OK);
-                {
-                    const KivPtr<CKivVideoListenChannel> stack = channel;
-                    for (uint16_t i = 0; i < 400 && !ended; ++i) {
-                        m_stream.Feed(*stack, i, 100 + i * 33, i);
-                        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                    }
-                }
-                EXPECT_TRUE(ended);
-            }
+    struct Host {
+        KivPtr<CKivVideoListenChannel> channel;
+        ListenRecorder heard;
+        std::atomic<bool> ending{false};
+        std::atomic<bool> ended{false};
+    };
+    std::vector<std::unique_ptr<Host>> hosts;  // outlive the calls in which their channels end
+    for (int round = 0; round < 24; ++round) {
+        hosts.push_back(std::make_unique<Host>());
+        Host& host = *hosts.back();
+        host.channel = MakeListenChannel(round % 2);
+        const auto end = [&host, stop = round / 2 % 2] {
+            if (host.ending.exchange(true)) return;
+            if (stop) host.channel->Stop();
+            host.channel.Reset();
+            host.ended = true;
+        };
+        const KivPtr<PictureRecorder> shown(new PictureRecorder);
+        if (round % 3) {
+            shown->on_picture = [end](IKivVideoSample*) { end(); };
+        } else {
+            host.heard.on_note = [end](const std::string&) { end(); };
         }
+        const KivPtr<CKivVideoListenChannel> stack = host.channel;
+        stack->SetNotifySink(&host.heard);
+        stack->AppendVideoDeliverer(shown.Get());
+        ASSERT_EQ(stack->Start(), ZEL_S_OK);
+        for (uint16_t i = 0; i < 400 && !host.ended; ++i) {
+            m_stream.Feed(*stack, i, 100 + i * 33, i);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(host.ended);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
 }
