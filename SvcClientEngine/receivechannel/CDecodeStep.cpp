@@ -1,8 +1,8 @@
 #include "CDecodeStep.h"
 
 #include <array>
+#include <string>
 
-#include "CKivDataDumpManager.h"
 #include "KivLog.h"
 #include "KivVideoDecoderFactory.h"
 #include "KoTime.h"
@@ -62,21 +62,31 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_ty
 bool CDecodeStep::CreateDecoder() {
     if (GetRunning()) return true;
     std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
-    const std::lock_guard lock(m_mutex);
-    if (!m_decoder) m_decoder.swap(made);
-    return m_decoder != nullptr;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_decoder) m_decoder.swap(made);
+    }
+    OnDecoderChanged();
+    return GetRunning() != nullptr;
 }
 
 void CDecodeStep::ReleaseDecoder() {
-    std::shared_ptr<Decoder> released;
-    const std::lock_guard lock(m_mutex);
-    released.swap(m_decoder);
+    AttachDecoder(nullptr);
 }
 
 void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
     std::shared_ptr<Decoder> attached(decoder ? new Decoder{decoder} : nullptr);
-    const std::lock_guard lock(m_mutex);
-    attached.swap(m_decoder);
+    {
+        const std::lock_guard lock(m_mutex);
+        attached.swap(m_decoder);
+    }
+    OnDecoderChanged();
+}
+
+// Decoders of hosts may hand their pictures to the consumers themselves.
+void CDecodeStep::OnDecoderChanged() {
+    const std::shared_ptr<Decoder> decoder = GetRunning();
+    m_pictures.SetProvider(decoder ? KivQuery<IKivVideoProvider>(decoder->object) : nullptr);
 }
 
 IKivDecoder* CDecodeStep::GetDecoder() {
@@ -210,11 +220,14 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::ChooseDecoder(const KivFrameI
     const bool reset = m_reset.exchange(false);
     if (!other && !reset && (decoder || !frame.key_frame)) return decoder;
     m_out_of_sync = true;
-    std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
-    const std::lock_guard lock(m_mutex);
-    // Unless the host took it away meanwhile.
-    if (m_decoder == decoder) m_decoder = made;
-    return m_decoder;
+    const std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
+    {
+        const std::lock_guard lock(m_mutex);
+        // Unless the host took it away meanwhile.
+        if (m_decoder == decoder) m_decoder = made;
+    }
+    OnDecoderChanged();
+    return GetRunning();
 }
 
 void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
@@ -260,40 +273,48 @@ void CDecodeStep::ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, 
     if (found.view) decoder.object->SetOption(kSetViewInfo, &*found.view);
 }
 
-bool CDecodeStep::DecodeUnit(Decoder& decoder, uint32_t time_stamp, std::span<const uint8_t> bytes, bool last) {
-    uint8_t picture = 0;
-    const KivResult result = decoder.object->DecodeFrame(time_stamp, bytes.data(),
-                                                         static_cast<int32_t>(bytes.size()), &picture, last);
+// One AV1 unit, or all units of an H.264 picture.
+KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::span<const uint8_t> bytes,
+                                   size_t count, bool last, bool* picture) {
+    uint8_t picture_out = 0;
+    const KivResult result = decoder.object->DecodeFrame(
+        time_stamp, bytes.data(), static_cast<int32_t>(bytes.size()), &picture_out, last);
+    const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
     if (result != ZEL_S_OK) {
-        if (m_settings.codec_type == KIV_CODEC_AV1) {
+        if (av1) {
             if (!std::exchange(m_out_of_sync, true)) {
                 KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
             }
             m_notifier.OnKeyFrameLost();
         }
-        m_notifier.Tell([=](IKivVideoListenChannelNotifySink& sink) {
-            sink.OnChannelEvent(ZEL_E_VIDEO_DECODED_ONLY, result);
-        });
-        return false;
+        for (size_t i = 0; i < count; ++i) {
+            m_notifier.Tell([=](IKivVideoListenChannelNotifySink& sink) {
+                sink.OnChannelEvent(ZEL_E_VIDEO_DECODED_ONLY, result);
+            });
+        }
+        return result;
     }
-    if (picture && std::exchange(m_out_of_sync, false) && m_settings.codec_type == KIV_CODEC_AV1) {
+    if (picture_out && std::exchange(m_out_of_sync, false) && av1) {
         KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " back-to-sync");
     }
-    return picture != 0;
+    *picture |= picture_out != 0;
+    return ZEL_S_OK;
 }
 
 bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
     const uint32_t time_stamp = frame.GetInfo().time_stamp;
+    const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
     bool picture = false;
     for (const CEncodedLayer& layer : frame.GetLayers()) {
         const std::span<const uint8_t> unit = frame.GetBytes(layer);
         ReadMetadata(decoder, unit, time_stamp);
-        if (m_settings.codec_type == KIV_CODEC_AV1) {
-            picture |= DecodeUnit(decoder, time_stamp, unit, layer.end_of_frame);
-        }
+        if (av1) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
     }
-    if (m_settings.codec_type != KIV_CODEC_AV1)
-        picture = DecodeUnit(decoder, time_stamp, frame.GetBytes(), true);
+    if (!av1) {
+        const KivResult result =
+            DecodeUnits(decoder, time_stamp, frame.GetBytes(), frame.GetLayers().size(), true, &picture);
+        DumpFrame(frame, result);
+    }
 
     constexpr uint32_t kRequest = KIV_DUMP_TO_DECODER | KIV_DUMP_REQUEST_KEY_FRAME;
     if (CKivDataDumpManager::IsDataDumpFlagSet(kRequest) == kRequest) {
@@ -302,6 +323,21 @@ bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
     }
     if (m_settings.key_frame_gap_for_test != 0) m_notifier.OnKeyFrameLost();
     return picture;
+}
+
+void CDecodeStep::DumpFrame(const CEncodedFrame& frame, KivResult result) {
+    if (!m_dump.IsWanted()) return;
+    const std::string name = "NALToDecoder_" + std::to_string(reinterpret_cast<uintptr_t>(this));
+    const uint32_t time_stamp = frame.GetInfo().time_stamp;
+    const uint8_t hidden = m_settings.hidden;
+    const KivDumpBlob blobs[]{
+        {sizeof(result), &result}, {sizeof(time_stamp), &time_stamp}, {sizeof(hidden), &hidden}};
+    for (const CEncodedLayer& layer : frame.GetLayers()) {
+        const std::span<const uint8_t> unit = frame.GetBytes(layer);
+        CKivDataDumpManager::WriteDataDump(m_dump.Open(name), unit.data(), static_cast<uint32_t>(unit.size()),
+                                           blobs);
+    }
+    m_dump.EndPicture();
 }
 
 void CDecodeStep::Relay(const CEncodedFrame& frame, bool shown) {
@@ -338,33 +374,34 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
     if (format.video_type != kKivRelayedUnit) return ZEL_S_OK;
     const std::shared_ptr<Decoder> decoder = GetRunning();
     if (!decoder) return ZEL_E_POINTER;
-    if (!data || length <= kStartCode) return ZEL_E_INVALIDARG;
+    if (!data || length == 0) return ZEL_E_INVALIDARG;
     ApplyDecoderConfig(*decoder);
     m_settings.relay_flags = flags;
-    const uint32_t time_stamp = (format.timestamp & ~3u) | (format.rotation / 90 & 3);
-    const std::span<const uint8_t> unit(data, length);
-    ReadMetadata(*decoder, unit, time_stamp);
-    const bool last = (flags & KIV_TRANSPORT_END_OF_FRAME) != 0;
-    if (m_settings.codec_type == KIV_CODEC_AV1) {
-        DecodeUnit(*decoder, time_stamp, unit, last);
-        return ZEL_S_OK;
-    }
+
     // Another time stamp begins another picture, if the end of the one before got lost.
-    KivResult result = ZEL_S_OK;
-    if (!m_relayed.empty() &&
-        (time_stamp != m_relayed_time_stamp || m_relayed.size() > KivVideoReceivingBuffer::kMostBytes)) {
-        DecodeUnit(*decoder, m_relayed_time_stamp, m_relayed, true);
-        m_relayed.clear();
+    const uint32_t time_stamp = (format.timestamp & ~3u) | (format.rotation / 90 & 3);
+    if (time_stamp != m_relayed_time_stamp || m_relayed.size() > KivVideoReceivingBuffer::kMostBytes) {
+        DecodeRelayed(*decoder, true);
     }
     m_relayed_time_stamp = time_stamp;
-    m_relayed.insert(m_relayed.end(), unit.begin(), unit.end());
-    if (last) {
-        uint8_t picture = 0;
-        result = decoder->object->DecodeFrame(time_stamp, m_relayed.data(),
-                                              static_cast<int32_t>(m_relayed.size()), &picture, 1);
-        m_relayed.clear();
-        m_metadata.EndFrame(time_stamp);
-    }
+    const size_t begin = m_relayed.size();
+    m_relayed.insert(m_relayed.end(), {0, 0, 0, 1});
+    m_relayed.insert(m_relayed.end(), data, data + length);
+    ++m_relayed_units;
+    ReadMetadata(*decoder, std::span(m_relayed).subspan(begin), time_stamp);
+
+    const bool last = (flags & KIV_TRANSPORT_END_OF_FRAME) != 0;
+    return last || m_settings.codec_type == KIV_CODEC_AV1 ? DecodeRelayed(*decoder, last) : ZEL_S_OK;
+}
+
+KivResult CDecodeStep::DecodeRelayed(Decoder& decoder, bool last) {
+    if (m_relayed.empty()) return ZEL_S_OK;
+    bool picture = false;
+    const KivResult result =
+        DecodeUnits(decoder, m_relayed_time_stamp, m_relayed, m_relayed_units, last, &picture);
+    m_relayed.clear();
+    m_relayed_units = 0;
+    if (last) m_metadata.EndFrame(m_relayed_time_stamp);
     return result;
 }
 

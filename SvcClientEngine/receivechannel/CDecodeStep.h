@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "CKivDumpStream.h"
 #include "CKivSmoothPlayControl.h"
 #include "CPictureStep.h"
 #include "IKivVideoListenChannel.h"
@@ -56,15 +57,19 @@ private:
 
     std::shared_ptr<Decoder> GetRunning();
     std::shared_ptr<Decoder> MakeDecoder(uint32_t codec_type);
+    void OnDecoderChanged();
     Due AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);
     void UpdateAVSyncDrop(KivVideoReceivingBuffer& buffer, uint32_t decision);
     std::shared_ptr<Decoder> ChooseDecoder(const KivFrameInfo& frame);
     void ApplyDecoderConfig(Decoder& decoder);
     void FollowStream(Decoder& decoder, const KivFrameInfo& frame);
     bool DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame);
-    bool DecodeUnit(Decoder& decoder, uint32_t time_stamp, std::span<const uint8_t> bytes, bool last);
+    KivResult DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::span<const uint8_t> bytes, size_t count,
+                          bool last, bool* picture);
     void ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, uint32_t time_stamp);
     void Relay(const CEncodedFrame& frame, bool shown);
+    KivResult DecodeRelayed(Decoder& decoder, bool last);
+    void DumpFrame(const CEncodedFrame& frame, KivResult result);
     void ReadStatistics(Decoder& decoder);
 
     KivListenSettings& m_settings;
@@ -89,7 +94,9 @@ private:
     std::optional<uint32_t> m_last_rtp_time_stamp;
     uint32_t m_ssrc = 0;
     uint64_t m_statistics_time = 0;  // ms
+    CKivDumpStream m_dump{KIV_DUMP_TO_DECODER, {.ms = 5000}};
     std::vector<uint8_t> m_relayed;  // the units of a relayed picture
+    size_t m_relayed_units = 0;
     uint32_t m_relayed_time_stamp = 0;
 };
 

@@ -90,17 +90,24 @@ KivResult CKivVideoListenChannel::Start() {
 }
 
 KivResult CKivVideoListenChannel::Stop() {
-    const std::shared_ptr<CListenParts> parts = m_parts;  // a call that is waited for may end the channel
+    const KivPtr<CKivVideoListenChannel> alive(this);  // a call that is waited for may give back the last
+    const std::shared_ptr<CListenParts> parts = m_parts;
     KivLogThis(2, "CKivVideoListenChannel::Stop");
+    std::shared_ptr<KivVideoReceivingBuffer> buffer;
     {
         const std::lock_guard lock(m_life_mutex);
         if (!m_started) return ZEL_S_OK;
         m_started = false;
+        buffer = TakeBuffer();
+        parts->notifier.Stop();
     }
-    CloseBuffer();
-    parts->notifier.Stop();
-    parts->metrics.Stop();
-    parts->pictures.Stop();
+    buffer->Close();
+    {
+        const std::lock_guard lock(m_life_mutex);
+        if (m_started) return ZEL_S_OK;  // anew, from another thread
+        parts->metrics.Stop();
+        parts->pictures.Stop();
+    }
     parts->decoding.ReleaseDecoder();
     return ZEL_S_OK;
 }
@@ -111,7 +118,7 @@ void CKivVideoListenChannel::OnLastRelease() {
     m_started = false;
     m_store.EndConfig();
     SetRTPChannel(nullptr);
-    CloseBuffer();
+    if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = TakeBuffer()) buffer->Close();
     m_parts->notifier.Stop();
     m_parts->notifier.SetSink(nullptr);
     m_parts->decoding.EndHostCalls();
@@ -134,14 +141,9 @@ KivResult CKivVideoListenChannel::CreateBuffer() {
     return ZEL_S_OK;
 }
 
-bool CKivVideoListenChannel::CloseBuffer() {
-    std::shared_ptr<KivVideoReceivingBuffer> buffer;
-    {
-        const std::lock_guard lock(m_mutex);
-        buffer.swap(m_buffer);
-    }
-    if (buffer) buffer->Close();
-    return buffer != nullptr;
+std::shared_ptr<KivVideoReceivingBuffer> CKivVideoListenChannel::TakeBuffer() {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_buffer, nullptr);
 }
 
 std::shared_ptr<KivVideoReceivingBuffer> CKivVideoListenChannel::GetBuffer() {

@@ -96,7 +96,7 @@ private:
     void OnLastRelease() override;
     std::shared_ptr<KivVideoReceivingBuffer> GetBuffer();
     KivResult CreateBuffer();
-    bool CloseBuffer();
+    std::shared_ptr<KivVideoReceivingBuffer> TakeBuffer();
     void FillStatistics(KivListenStatistics& statistics, bool delta);
     void LoadKeyFrameRequestInterval();
 

@@ -45,6 +45,17 @@ KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
     return ZEL_S_OK;
 }
 
+void CMediaInput::Dump(const KivEncodedUnit& unit, uint16_t sequence_number) {
+    if (!m_dump.IsWanted()) return;
+    const uint32_t number = sequence_number;
+    const uint8_t type = unit.codec == KIV_RTP_AV1 ? unit.data[0] >> 3 & 15 : unit.data[0] & 0x1F;
+    const KivDumpBlob blobs[]{{sizeof(number), &number},
+                              {sizeof(unit.rtp_time_stamp), &unit.rtp_time_stamp},
+                              {sizeof(unit.codec), &unit.codec},
+                              {sizeof(type), &type}};
+    CKivDataDumpManager::WriteDataDump(m_dump.Open("NALToListenchannel"), unit.data, unit.length, blobs);
+}
+
 KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number, KivPacketNode& node) {
     if (!unit.data || unit.length == 0) {
         KivLogEvery(60, 0, "CKivVideoListenChannel::OnRecvMediaData, pData->size is wrong: ", unit.length);
@@ -64,6 +75,7 @@ KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number
     if (key_frame) OnKeyFrame(unit.rtp_time_stamp);
     m_metrics.OnUnitAccepted();
     m_notifier.OnUnit();
+    Dump(unit, sequence_number);
 
     const uint32_t rotation = unit.has_rotation ? unit.rotation & 3 : 0;
     node.data = unit.data;

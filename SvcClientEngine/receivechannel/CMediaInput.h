@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "CKivDumpStream.h"
 #include "CPictureStep.h"
 #include "KivEncodedUnit.h"
 #include "KivPacketNode.h"
@@ -23,6 +24,7 @@ private:
     KivResult TakeAV1(const KivEncodedUnit& unit, bool* key_frame);
     bool IsH264KeyFrame(const KivEncodedUnit& unit) const;
     void OnKeyFrame(uint32_t rtp_time_stamp);
+    void Dump(const KivEncodedUnit& unit, uint16_t sequence_number);
 
     const KivListenSettings& m_settings;
     CReceiveMetrics& m_metrics;
@@ -31,6 +33,7 @@ private:
     bool m_any = false;
     std::optional<uint32_t> m_key_frame;  // the RTP time stamp of the last one
     std::optional<uint8_t> m_content;     // as AV1 streams tell it
+    CKivDumpStream m_dump{KIV_DUMP_RECEIVED_FROM_RTP, {}};
 };
 
 }  // namespace torva

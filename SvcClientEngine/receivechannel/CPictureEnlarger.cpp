@@ -1,5 +1,8 @@
 #include "CPictureEnlarger.h"
 
+#include <algorithm>
+#include <string>
+
 #include "KivLog.h"
 #include "KivSideData.h"
 #include "KoTime.h"
@@ -8,6 +11,13 @@ namespace torva {
 namespace {
 
 constexpr float kFullestBuffer = 0.5f;  // a decoder that lags behind has no time to enlarge
+
+KivPictureView View(const VPPictureInfo& picture) {
+    uint32_t strides[3];
+    std::ranges::copy(picture.strides, strides);
+    return KivViewPlanes(zel::ZelI420, static_cast<uint32_t>(picture.width),
+                         static_cast<uint32_t>(picture.height), picture.planes, strides);
+}
 
 }  // namespace
 
@@ -55,13 +65,32 @@ CPictureEnlarger::Type CPictureEnlarger::Decide(KivPictureSize picture) {
     return type;
 }
 
+void CPictureEnlarger::DumpDataSR(CKivDumpStream& stream, const char* name, const KivPictureView& picture) {
+    if (!stream.IsWanted()) return;
+    CKivDataDumpFile* file =
+        stream.Open(name + std::to_string(picture.width) + "x" + std::to_string(picture.height) + "_" +
+                    std::to_string(reinterpret_cast<uintptr_t>(this)));
+    const uint32_t info[]{picture.video_type, 0, picture.width, picture.height};
+    const KivDumpBlob blob{sizeof(info), info};
+    for (int plane = 0; plane < 3; ++plane) {
+        const uint32_t half = plane > 0;
+        CKivDataDumpManager::WriteDataDumpRows(file, picture.planes[plane], picture.height >> half,
+                                               picture.width >> half, picture.strides[plane], {&blob, 1});
+    }
+    stream.EndPicture();
+}
+
 // The library's memory holds the result until its next call.
-int32_t CPictureEnlarger::Run(VPPictureInfo& source, VPPictureInfo& larger) {
+int32_t CPictureEnlarger::Run(const KivPictureView& picture, VPPictureInfo& larger) {
+    VPPictureInfo source = KivDescribeForVideoProcess(picture);
+    source.side_data = reinterpret_cast<void*>(std::exchange(m_side_data, 0));
     std::fill_n(larger.planes, 3, nullptr);
     const uint64_t start = KivNowMs();
     const int32_t result = m_library->Process(VP_METHOD_SUPER_RESOLUTION, &source, &larger, 0);
     if (result == VP_RET_SUCCESS) {
         m_metrics.OnEnlarged(static_cast<uint32_t>(KivNowMs() - start));
+        DumpDataSR(m_input_dump, "SrInput_", picture);
+        DumpDataSR(m_output_dump, "SrOutput_", View(larger));
     } else {
         m_superResolutionType = kNone;
         m_settings.super_resolution = false;
@@ -86,16 +115,11 @@ KivPtr<IKivVideoSample> CPictureEnlarger::UnifiedSuperResolution(IKivVideoSample
                     " format_dst.width=", format.width, " format_dst.height=", format.height);
         return nullptr;
     }
-    VPPictureInfo source = KivDescribeForVideoProcess(KivViewSample(picture));
     VPPictureInfo larger{};
     larger.width = static_cast<int32_t>(format.width);
     larger.height = static_cast<int32_t>(format.height);
-    if (Run(source, larger) != VP_RET_SUCCESS) return nullptr;
-    const uint32_t strides[3]{static_cast<uint32_t>(larger.strides[0]),
-                              static_cast<uint32_t>(larger.strides[1]),
-                              static_cast<uint32_t>(larger.strides[2])};
-    KivCopyPicture(KivViewPlanes(zel::ZelI420, format.width, format.height, larger.planes, strides),
-                   KivViewSample(sample.Get()));
+    if (Run(KivViewSample(picture), larger) != VP_RET_SUCCESS) return nullptr;
+    KivCopyPicture(View(larger), KivViewSample(sample.Get()));
     KivCopySideData(picture, sample.Get());
     return sample;
 }
@@ -106,12 +130,11 @@ KivResult CPictureEnlarger::ApplySuperResolutionStrategy(const CodecPictureInfo&
     if (m_settings.super_resolution_1pt5 || Decide({*width, *height}) != kByTwo) return ZEL_S_OK;
     const auto chroma_stride = static_cast<uint32_t>(info.chroma_stride);
     const uint32_t strides[3]{static_cast<uint32_t>(info.luma_stride), chroma_stride, chroma_stride};
-    VPPictureInfo source =
-        KivDescribeForVideoProcess(KivViewPlanes(zel::ZelI420, *width, *height, planes, strides));
-    source.side_data = reinterpret_cast<void*>(m_side_data);
-    larger->width = source.width * 2;
-    larger->height = source.height * 2;
-    if (Run(source, *larger) != VP_RET_SUCCESS) return ZEL_E_PLATFORM;
+    larger->width = static_cast<int32_t>(*width * 2);
+    larger->height = static_cast<int32_t>(*height * 2);
+    if (Run(KivViewPlanes(zel::ZelI420, *width, *height, planes, strides), *larger) != VP_RET_SUCCESS) {
+        return ZEL_E_PLATFORM;
+    }
     *width = static_cast<uint32_t>(larger->width);
     *height = static_cast<uint32_t>(larger->height);
     return ZEL_S_OK;

@@ -2,10 +2,12 @@
 
 #include <atomic>
 
+#include "CKivDumpStream.h"
 #include "CReceiveMetrics.h"
 #include "IKivVideoSampleAllocator.h"
 #include "KivListenSettings.h"
 #include "KivPictureSize.h"
+#include "KivPictureView.h"
 #include "KivPtr.h"
 #include "KivVideoProcess.h"
 #include "cobh264.h"
@@ -38,7 +40,8 @@ public:
 private:
     Type Decide(KivPictureSize picture);
     Type GetSuperResolutionTypeFromSize(KivPictureSize picture) const;
-    int32_t Run(VPPictureInfo& source, VPPictureInfo& larger);
+    int32_t Run(const KivPictureView& picture, VPPictureInfo& larger);
+    void DumpDataSR(CKivDumpStream& stream, const char* name, const KivPictureView& picture);
     bool CheckSuperResCapabilityByReceivingBuffer() const;
     void OnFailure(int32_t result);
 
@@ -47,6 +50,8 @@ private:
     const KivPtr<IKivVideoSampleAllocator> m_pool;
     IVideoProcess* m_library = nullptr;
     uint64_t m_side_data = 0;
+    CKivDumpStream m_input_dump{KIV_DUMP_SUPER_RESOLUTION_INPUT, {.pictures = 2}};
+    CKivDumpStream m_output_dump{KIV_DUMP_SUPER_RESOLUTION_OUTPUT, {.pictures = 2}};
     std::atomic<uint64_t> m_render_size{0};  // width << 32 | height
     std::atomic<float> m_buffer_fill{0};
     std::atomic<uint32_t> m_superResolutionType{kNone};

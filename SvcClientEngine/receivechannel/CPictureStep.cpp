@@ -38,7 +38,9 @@ KivResult CPictureStep::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
         m_windows[deliverer] = {size, true};
         UpdateRenderSize();
     }
-    return m_consumers.AppendVideoDeliverer(deliverer);
+    const KivResult result = m_consumers.AppendVideoDeliverer(deliverer);
+    if (const KivPtr<IKivVideoProvider> provider = GetProvider()) provider->AppendVideoDeliverer(deliverer);
+    return result;
 }
 
 KivResult CPictureStep::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
@@ -50,10 +52,11 @@ KivResult CPictureStep::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
         m_windows.erase(renderer ? static_cast<const void*>(renderer.Get()) : deliverer);
         UpdateRenderSize();
     }
+    if (const KivPtr<IKivVideoProvider> provider = GetProvider()) provider->RemoveVideoDeliverer(deliverer);
     return m_consumers.RemoveVideoDeliverer(deliverer);
 }
 
-void CPictureStep::RemoveAllVideoDeliverers() {
+std::vector<KivPtr<IKivVideoDeliverer>> CPictureStep::GetConsumers() {
     std::vector<KivPtr<IKivVideoDeliverer>> consumers;
     m_consumers.ForEachVideoDeliverer(
         [](IKivVideoDeliverer* deliverer, void* context) {
@@ -61,7 +64,32 @@ void CPictureStep::RemoveAllVideoDeliverers() {
             return ZEL_S_OK;
         },
         &consumers);
-    for (const auto& consumer : consumers) RemoveVideoDeliverer(consumer.Get());
+    return consumers;
+}
+
+void CPictureStep::RemoveAllVideoDeliverers() {
+    for (const auto& consumer : GetConsumers()) RemoveVideoDeliverer(consumer.Get());
+}
+
+KivPtr<IKivVideoProvider> CPictureStep::GetProvider() {
+    const std::lock_guard lock(m_mutex);
+    return m_provider;
+}
+
+void CPictureStep::SetProvider(KivPtr<IKivVideoProvider> provider) {
+    {
+        const std::lock_guard lock(m_mutex);
+        std::swap(m_provider, provider);
+    }
+    const KivPtr<IKivVideoProvider> now = GetProvider();
+    if (now == provider) return;
+    for (const auto& consumer : GetConsumers()) {
+        if (provider) provider->RemoveVideoDeliverer(consumer.Get());
+        if (now) now->AppendVideoDeliverer(consumer.Get());
+    }
+    if (now) {
+        KivLogThis(2, "AppendVideoDeliverer, decoder is a provider:", static_cast<const void*>(now.Get()));
+    }
 }
 
 void CPictureStep::OnRenderSizeChanged(int32_t, int32_t, int32_t width, int32_t height,
@@ -147,6 +175,7 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
     }
     if ((m_settings.relay_flags & 8) != 0) return ZEL_S_OK;
     m_metrics.OnPicture(with_errors != 0);
+    m_dumps.DumpPicture(picture.Get());
     picture->SetVideoFormat(&format);
     m_notifier.OnPicture();
     m_metrics.CountDecoded();
@@ -159,6 +188,8 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
         const KivSharedRegionRecord position = m_notifier.GetPosition();
         picture->SetImsRectInfo(&position);
     }
+    m_dumps.DumpRegions(picture.Get());
+    m_dumps.DumpMask(picture.Get());
     m_flicker.Detect(picture.Get());
     Deliver(picture.Get());
     return ZEL_S_OK;
@@ -238,7 +269,14 @@ KivResult CPictureStep::OnDataNotSupported() {
 }
 
 KivResult CPictureStep::OnCodecXWareTypeChange(uint32_t ware_type) {
+    KivLogThis(2, "OnCodecXWareTypeChange OnCodecXWareTypeChange wareType ", ware_type);
     m_settings.ware_type = ware_type;
+    if (const KivPtr<IKivVideoProvider> provider = GetProvider()) {
+        for (const auto& consumer : GetConsumers()) {
+            if (ware_type == 1) provider->AppendVideoDeliverer(consumer.Get());
+            if (ware_type == 0) provider->RemoveVideoDeliverer(consumer.Get());
+        }
+    }
     return ZEL_S_OK;
 }
 

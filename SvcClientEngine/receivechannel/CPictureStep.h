@@ -8,6 +8,7 @@
 #include "CFlickerDetection.h"
 #include "CKivVideoDeliverer.h"
 #include "CListenNotifier.h"
+#include "CPictureDumps.h"
 #include "CPictureEnlarger.h"
 #include "CStreamMetadata.h"
 #include "IKivVideoRenderer.h"
@@ -27,6 +28,8 @@ public:
     KivResult RemoveVideoDeliverer(IKivVideoDeliverer* deliverer);
     void RemoveAllVideoDeliverers();
     CDelivererMgr& Consumers() { return m_consumers; }
+    // A decoder that hands its pictures to the consumers itself; null: this one does not.
+    void SetProvider(KivPtr<IKivVideoProvider> provider);
 
     void OnStreamChanged();  // the frames that follow are of another source
     void Stop();
@@ -65,6 +68,8 @@ private:
     void OnRenderSizeChanged(int32_t left, int32_t top, int32_t width, int32_t height,
                              IKivVideoRenderer* renderer) override;
     void UpdateRenderSize();  // the caller holds the lock
+    std::vector<KivPtr<IKivVideoDeliverer>> GetConsumers();
+    KivPtr<IKivVideoProvider> GetProvider();
     void TakeFormat(KivVideoFormat& format);
     void Deliver(IKivVideoSample* picture);
 
@@ -78,7 +83,8 @@ private:
     std::atomic<uint32_t> m_last_shown{0};  // time stamps
     std::atomic<uint32_t> m_last_sound{0};
 
-    std::mutex m_mutex;  // guards the next two
+    std::mutex m_mutex;  // guards the next three
+    KivPtr<IKivVideoProvider> m_provider;
     Picture m_picture{{}, {}, {0, 0, 0, 2, 2, 2}};
     // By consumer: the window's size, or none yet.
     struct Window {
@@ -92,6 +98,7 @@ private:
     uint64_t m_delivery_us = 0;            // since the last report
     uint32_t m_deliveries = 0;
     uint64_t m_last_report = 0;  // ms
+    CPictureDumps m_dumps;
 };
 
 }  // namespace torva

@@ -19,7 +19,6 @@ CKivH264SvcEncoder::~CKivH264SvcEncoder() {
     CKivH264SvcEncoder::Uninit();
     KivLogThis(3, "CKivH264SvcEncoder::~CKivH264SvcEncoder end");
     KivLog(2, "CKivH264SvcEncoder::~CKivH264SvcEncoder,", m_Speaker);
-    if (m_pDataDumpFileRawCapture) CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
 }
 
 KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* sink) {

@@ -7,7 +7,7 @@
 #include "CFrameRateFilter.h"
 #include "CFrameRateMonitor.h"
 #include "CKivDataDumpFile.h"
-#include "CKivDataDumpManager.h"
+#include "CKivDumpStream.h"
 #include "CKivH264Feedback.h"
 #include "CKivH264ParamTranslator.h"
 #include "CKivModuleUse.h"
@@ -113,8 +113,7 @@ private:
     CFrameRateFilter m_FrameRateFilter;
     std::unique_ptr<CKivPictureFitter> m_pPictureFitter;
     KivVideoProcessPtr m_pVideoProcess;  // scales; null: pictures are coded at their own size
-    std::unique_ptr<CKivDataDumpFile> m_pDataDumpFileRawCapture;
-    uint32_t m_uDumpedFrames = 0;
+    CKivDumpStream m_InputDump{KIV_DUMP_ENCODER_INPUT, {.pictures = 100}};
 
     struct {
         CodecROIRecord record;

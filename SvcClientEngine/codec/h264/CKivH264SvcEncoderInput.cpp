@@ -9,7 +9,6 @@
 namespace torva {
 namespace {
 
-constexpr uint32_t kDumpLimit = 100;  // pictures
 constexpr uint32_t kStatisticsPeriodMs = 10000;
 
 void LogFailedConversion(KivResult result, const CKivH264SvcEncoder* encoder) {
@@ -78,31 +77,20 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
 }
 
 void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat& format) {
-    if (!CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_ENCODER_INPUT)) return;
-    if (!m_pDataDumpFileRawCapture) {
-        const std::string name = "Cobh264EncoderInput_" + std::to_string(reinterpret_cast<uintptr_t>(this));
-        CKivDataDumpManager::OpenDataDumpFile(name, &m_pDataDumpFileRawCapture);
-        m_uDumpedFrames = 0;
-    }
-    if (m_pDataDumpFileRawCapture) {
-        uint8_t* data = nullptr;
-        uint32_t length = 0;
-        uint32_t pitch = 0;
-        sample->GetDataPointer(&data);
-        sample->GetDataLength(&length);
-        sample->GetPitch(&pitch);
-        KivLogThis(4, "CKivH264SvcEncoder::m_pDataDumpFileRawCapture, ulDataLength = ", length,
-                   ", ulDataStride =", pitch);
-        const uint32_t info[] = {format.video_type, format.timestamp, format.width, format.height};
-        const KivDumpBlob blob{sizeof(info), info};
-        CKivDataDumpManager::WriteDataDump(m_pDataDumpFileRawCapture.get(), data, length, {&blob, 1});
-        ++m_uDumpedFrames;
-    }
-    if (CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_LIMITED) && m_uDumpedFrames >= kDumpLimit) {
-        CKivDataDumpManager::ClearDataDumpFlag(KIV_DUMP_ENCODER_INPUT);
-        CKivDataDumpManager::CloseDataDumpFile(&m_pDataDumpFileRawCapture);
-        m_uDumpedFrames = 0;
-    }
+    if (!m_InputDump.IsWanted()) return;
+    uint8_t* data = nullptr;
+    uint32_t length = 0;
+    uint32_t pitch = 0;
+    sample->GetDataPointer(&data);
+    sample->GetDataLength(&length);
+    sample->GetPitch(&pitch);
+    KivLogThis(4, "CKivH264SvcEncoder::m_pDataDumpFileRawCapture, ulDataLength = ", length,
+               ", ulDataStride =", pitch);
+    const uint32_t info[] = {format.video_type, format.timestamp, format.width, format.height};
+    const KivDumpBlob blob{sizeof(info), info};
+    const std::string name = "Cobh264EncoderInput_" + std::to_string(reinterpret_cast<uintptr_t>(this));
+    CKivDataDumpManager::WriteDataDump(m_InputDump.Open(name), data, length, {&blob, 1});
+    m_InputDump.EndPicture();
 }
 
 // The picture at the size of the top stream, or the picture itself where that is not smaller both ways.
