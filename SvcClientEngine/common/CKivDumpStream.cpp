@@ -4,24 +4,31 @@
 
 namespace torva {
 
+bool CKivDumpStream::IsWanted() {
+    if (CKivDataDumpManager::IsDataDumpFlagSet(m_flag)) return true;
+    m_file.reset();
+    m_opened.reset();
+    return false;
+}
+
 CKivDataDumpFile* CKivDumpStream::Open(std::string_view name) {
-    if (!m_file) {
-        CKivDataDumpManager::OpenDataDumpFile(name, &m_file);
-        m_pictures = 0;
+    if (!m_opened) {
         m_opened = KivNowMs();
+        m_pictures = 0;
+        CKivDataDumpManager::OpenDataDumpFile(name, &m_file);
     }
     return m_file.get();
 }
 
 void CKivDumpStream::EndPicture() {
-    if (!m_file) return;
     ++m_pictures;
-    if (!CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_LIMITED)) return;
-    const bool full = (m_limit.pictures != 0 && m_pictures >= m_limit.pictures) ||
-                      (m_limit.ms != 0 && KivNowMs() - m_opened >= m_limit.ms);
-    if (!full) return;
-    CKivDataDumpManager::ClearDataDumpFlag(m_flag);
-    m_file.reset();
+    if (!m_opened || !CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_LIMITED)) return;
+    if ((m_limit.pictures != 0 && m_pictures >= m_limit.pictures) ||
+        (m_limit.ms != 0 && KivNowMs() - *m_opened > m_limit.ms)) {
+        CKivDataDumpManager::ClearDataDumpFlag(m_flag);
+        m_file.reset();
+        m_opened.reset();
+    }
 }
 
 }  // namespace torva

@@ -1,13 +1,14 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "CKivDataDumpManager.h"
 
 namespace torva {
 
-// One of the streams that are dumped: begins with its first write, and where dumps are limited, ends at its
-// own limit, which clears its flag. One thread.
+// One of the streams that are dumped. It begins anew each time its flag is set; where dumps are limited, it
+// ends at its own limit, which clears the flag. One thread.
 class CKivDumpStream {
 public:
     struct Limit {
@@ -16,16 +17,16 @@ public:
     };
     CKivDumpStream(KivDataDumpFlag flag, Limit limit) : m_flag(flag), m_limit(limit) {}
 
-    bool IsWanted() const { return CKivDataDumpManager::IsDataDumpFlagSet(m_flag) != 0; }
-    CKivDataDumpFile* Open(std::string_view name);  // null: can't be written
+    bool IsWanted();
+    CKivDataDumpFile* Open(std::string_view name);  // null: can't be written, which isn't tried again
     void EndPicture();                              // or unit
 
 private:
-    const KivDataDumpFlag m_flag;
-    const Limit m_limit;
+    KivDataDumpFlag m_flag;
+    Limit m_limit;
     std::unique_ptr<CKivDataDumpFile> m_file;
     uint32_t m_pictures = 0;
-    uint64_t m_opened = 0;  // ms
+    std::optional<uint64_t> m_opened;  // ms
 };
 
 }  // namespace torva

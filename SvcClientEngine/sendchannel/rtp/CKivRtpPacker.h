@@ -2,11 +2,12 @@
 
 #include <array>
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <vector>
 
-#include "CKivDataDumpFile.h"
+#include "CKivDumpStream.h"
 #include "IKivEncoder.h"
 #include "IKivRtpChannel.h"
 #include "KivEncodeParam.h"
@@ -14,62 +15,56 @@
 
 namespace torva {
 
-// How an RTP stack names a KivCodecType.
+// What RTP stacks call a codec of the engine; KIV_RTP_NO_CODEC for what they don't carry.
 KivRtpCodec ConvertCodeType(uint32_t codec_type);
 
-// Hands what an encoder makes to the RTP stack, a record for each unit, and adds the units that tell receivers
-// about the source. Nothing is copied.
-//
-// Its user serialises all calls but those that any thread may make.
+// The way from an encoder to the RTP stack: one record for each unit, which points into the encoder's buffer.
+// Ahead of a picture it tells the receivers of each stream what they should know of its source.
 class CKivRtpPacker final : public IKivDataSink {
 public:
-    CKivRtpPacker();
-    ~CKivRtpPacker();
-    CKivRtpPacker(const CKivRtpPacker&) = delete;
-    CKivRtpPacker& operator=(const CKivRtpPacker&) = delete;
-
-    // Null: units are refused. It is not referenced.
-    void SetRecordSink(IKivRtpMedia* sink) { m_sink = sink; }
-    void SetMaxPayloadSize(uint32_t bytes) { m_max_payload_size = bytes; }  // only to count larger ones; 0: any
-    void SetMediaSourceInfo(const MediaSourceInfo& info) { m_source_info = info; }
-
+    // These are called with the lock that serialises the encoder's calls.
     KivResult OnOutputData(const KivEncodedOutput* output) override;
     KivResult GetMetadataUnit(uint32_t kind, const KivEncodedOutput* output, KivMetadataUnit* unit) override;
+    // Not referenced. Null detaches, also from inside a call to it.
+    void SetRecordSink(IKivRtpMedia* media) { m_sink = media; }
+    void SetMaxPayloadSize(uint32_t bytes) { m_max_payload_size = bytes; }  // 0: no limit
+    void SetMediaSourceInfo(const MediaSourceInfo& source) { m_source_info = source; }
 
-    // Any thread
-    void SetSharpness(uint32_t sharpness) { m_iSharpnessValue = sharpness; }  // 0 to 100
-    void SetStackCodec(uint32_t codec) { m_stack_codec = codec; }  // KivRtpCodec; with AV1 nothing is dumped
-    // The low bits of time stamps are quarter turns.
+    // These come from any thread.
+    void SetSharpness(uint8_t sharpness) { m_sharpness = sharpness; }  // as ContentInfo has it
     void SetRotationInTimeStamp(bool on) { m_rotation_in_time_stamp = on; }
+    // The stack's, a KivRtpCodec. It goes into dumps; with AV1 there are none.
+    void SetStackCodec(uint32_t codec) { m_stack_codec = codec; }
+    // Units so far that were larger than the payload size; they are sent all the same.
     uint32_t GetOversizeCount() const { return m_oversize_count; }
 
 private:
-    // What a stream's receivers were last told.
+    // What the receivers of a stream were last told.
     struct Told {
-        std::optional<uint32_t> sharpness;
+        std::optional<uint8_t> sharpness;
         uint32_t pictures_since = 0;
-        std::optional<MediaSourceInfo> source_info;
-    };
-    struct Dump {
-        std::unique_ptr<CKivDataDumpFile> file;
-        uint64_t opened = 0;  // ms: when that was tried; 0: not yet
+        MediaSourceInfo source_info{};
     };
 
-    void GetSharpnessUnit(const KivEncodedOutput& output, Told& told, KivMetadataUnit& unit);
-    void MediaSourceInfoMetaData(const KivEncodedOutput& output, Told& told, KivMetadataUnit& unit);
+    struct Dump : CKivDumpStream {
+        Dump() : CKivDumpStream(KIV_DUMP_ENCODED_TO_RTP, {.ms = 5000}) {}
+    };
+
+    bool WriteSharpness(const KivEncodedOutput& output, Told& told);
+    bool WriteMediaSource(const KivEncodedOutput& output, Told& told);
     void DumpUnit(const KivEncodedOutput& output, const uint8_t* unit, uint32_t length);
 
     IKivRtpMedia* m_sink = nullptr;
     uint32_t m_max_payload_size = 0;
     MediaSourceInfo m_source_info{};
     std::array<Told, kMaxEncodeStreams> m_told;
-    std::array<Dump, kMaxEncodeStreams> m_dumps;
-    std::vector<uint8_t> m_unit;  // the last one that was given out
+    std::vector<uint8_t> m_unit;
+    std::array<Dump, kMaxEncodeStreams> m_dumps;  // of each stream
 
-    std::atomic<uint32_t> m_iSharpnessValue{100};
+    std::atomic<uint8_t> m_sharpness{100};
+    std::atomic<bool> m_rotation_in_time_stamp{false};
     std::atomic<uint32_t> m_stack_codec{~0u};
     std::atomic<uint32_t> m_oversize_count{0};
-    std::atomic<bool> m_rotation_in_time_stamp{false};
 };
 
 }  // namespace torva
