@@ -22,12 +22,11 @@ KivResult KivCheckParam(const char* call, const char* name, const KivParamShape&
         case KivParamRecord::kExact:
             if (!fits) result = *record ? shape.wrong_length : shape.no_record;
             break;
+        case KivParamRecord::kAtLeastOrUnknown:
+            if (*record && length == 0) break;
+            [[fallthrough]];
         case KivParamRecord::kAtLeast:
-            if (!*record) {
-                result = shape.no_record;
-            } else if (length != 0 && length < shape.length) {
-                result = shape.wrong_length;
-            }
+            if (!*record || length < shape.length) result = *record ? shape.wrong_length : shape.no_record;
             break;
     }
     if (result != ZEL_S_OK && shape.log_level >= 0) {

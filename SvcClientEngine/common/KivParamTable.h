@@ -10,11 +10,12 @@ namespace torva {
 
 // The record that must come with a parameter.
 enum class KivParamRecord : uint8_t {
-    kNone,       // the value alone
-    kExact,      // of that length
-    kAtLeast,    // or longer. 0 stands for an unknown length: older hosts pass it
-    kWithValue,  // only when the value isn't 0
-    kOptional,   // another length counts as none
+    kNone,              // the value alone
+    kExact,             // of that length
+    kAtLeast,           // or longer
+    kAtLeastOrUnknown,  // the same, but 0 stands for an unknown length: older hosts pass it
+    kWithValue,         // only when the value isn't 0
+    kOptional,          // another length counts as none
 };
 
 // What comes with a parameter, and how the lack of it is answered.

@@ -36,8 +36,9 @@ void CImmersiveMask::Open() {
 }
 
 void CImmersiveMask::SetPosition(const KivOverlapPosition& position) {
-    const bool somewhere =
-        position.width > 0 && position.height > 0 && position.share_width > 0 && position.share_height > 0;
+    const auto is_size = [](uint32_t side) { return static_cast<int32_t>(side) > 0; };
+    const bool somewhere = is_size(position.width) && is_size(position.height) &&
+                           is_size(position.share_width) && is_size(position.share_height);
     m_position = somewhere ? position : KivOverlapPosition{};
 }
 

@@ -25,7 +25,7 @@ public:
         m_position = {};
     }
     bool IsEnabled() const { return m_enabled; }
-    void SetPosition(const KivOverlapPosition& position);  // any side of 0: nowhere
+    void SetPosition(const KivOverlapPosition& position);  // any side of 0 or less: nowhere
     // The mask lies on the delivered picture; copies have none.
     void Attach(IKivVideoSample* delivered, IKivEncoder& encoder);
 

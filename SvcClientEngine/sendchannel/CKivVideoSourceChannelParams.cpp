@@ -45,7 +45,7 @@ constexpr KivParamShape TakesQuietly() {
 }
 template <class Record>
 constexpr KivParamShape TakesAtLeast(KivResult no_record) {
-    KivParamShape shape = KivTakes<Record>(KivParamRecord::kAtLeast);
+    KivParamShape shape = KivTakes<Record>(KivParamRecord::kAtLeastOrUnknown);
     shape.no_record = no_record;
     return shape;
 }

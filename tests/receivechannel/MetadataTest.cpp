@@ -64,5 +64,28 @@ TEST(Metadata, ReachesThePictureThatItWasSentWith) {
     EXPECT_EQ(call.heard.Count("position -1 0"), 1);
 }
 
+TEST(Metadata, PlaceWithoutARealSizeIsNowhere) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    LoopCall call;
+    const uint32_t on = 1;
+    call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
+    int32_t place[7]{1920, 1080, 100, 50, -320, 180, 0};
+    call.sender.channel->SetParams(KIV_SET_IMMERSIVE_OVERLAP_POS, nullptr, place, sizeof(place));
+    call.Start();
+    const std::vector<uint8_t> mask(160 * 90, 255);
+    for (int i = 0; i < 10; ++i) {
+        KivPtr<IKivVideoSample> sample =
+            MakeSample(*call.pool, MakePicture(640, 360, i), static_cast<uint32_t>(call.now));
+        sample->SaveMask(mask.data(), 160, 90);
+        call.Step(std::move(sample));
+    }
+    ASSERT_GT(call.shown->pictures.size(), 5u);
+    for (const PictureRecorder::Shown& shown : call.shown->pictures) {
+        EXPECT_EQ(shown.position.x, 0);
+        EXPECT_EQ(shown.position.width, 0);
+    }
+}
+
 }  // namespace
 }  // namespace kivtest
