@@ -54,14 +54,7 @@ KivDelayStatistics CReceiveMetrics::Delays::Get() const {
     return {count != 0 ? static_cast<uint32_t>(sum / count) : 0, largest, smallest};
 }
 
-CReceiveMetrics::CReceiveMetrics(const KivListenSettings& settings) : m_settings(settings) {
-    m_bits.SetScale(8000);
-    for (CStatCounter* counter : {&m_decoded, &m_concealed, &m_unsupported, &m_enlarged})
-        counter->SetScale(1000);
-    for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged}) {
-        counter->SetInterval(1000);
-    }
-}
+CReceiveMetrics::CReceiveMetrics(const KivListenSettings& settings) : m_settings(settings) {}
 
 void CReceiveMetrics::Start() {
     {
@@ -75,13 +68,15 @@ void CReceiveMetrics::Start() {
         m_lateness = {};
         m_accounted = 0;
     }
-    for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged})
+    for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged}) {
+        counter->SetInterval(1000);
+        counter->SetScale(counter == &m_bits ? 8000 : 1000);  // bytes a millisecond, or events, to those a second
         counter->Start();
+    }
 }
 
 void CReceiveMetrics::Stop() {
     for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged}) {
-        counter->Stop();
         counter->Clear();
     }
     SetConcealmentMetricStatus(0);

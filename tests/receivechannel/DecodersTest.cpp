@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "CDelivererMgr.h"
+#include "CKivDataDumpManager.h"
+#include "LoopCall.h"
+
+namespace kivtest {
+namespace {
+
+// A host's decoder that hands its pictures to the consumers itself.
+class ProvidingDecoder final : public CPnUnknown<IKivDecoder, IKivVideoProvider> {
+public:
+    KivResult Init(uint32_t, uint32_t, uint32_t, IKivVideoDecoderSink*) override { return ZEL_S_OK; }
+    KivResult Uninit() override { return ZEL_S_OK; }
+    KivResult Reset(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult SetOption(uint32_t, const void*) override { return ZEL_S_OK; }
+    KivResult GetOption(uint32_t, void*) override { return ZEL_S_OK; }
+    KivResult DecodeFrame(uint32_t time_stamp, const uint8_t*, int32_t, uint8_t* picture_out,
+                          uint8_t) override {
+        *picture_out = 1;
+        consumers.DoDeliverImage(MakeSample(*m_pool, MakePicture(64, 64, 0), time_stamp).Get());
+        return ZEL_S_OK;
+    }
+    KivResult SetP2Pmode(uint8_t) override { return ZEL_S_OK; }
+    KivResult GetCodecType(uint32_t*) override { return ZEL_S_OK; }
+    KivResult IsHWDecoder(uint32_t*) override { return ZEL_S_OK; }
+    KivResult SetDecoderFlag(uint8_t) override { return ZEL_S_OK; }
+    KivResult SetExternalDecoder(uint8_t) override { return ZEL_S_OK; }
+    KivResult SetHWDecoderParams(uint32_t, uint32_t) override { return ZEL_S_OK; }
+
+    KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer) override {
+        return consumers.AppendVideoDeliverer(deliverer);
+    }
+    KivResult RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) override {
+        return consumers.RemoveVideoDeliverer(deliverer);
+    }
+    KivResult ForEachVideoDeliverer(KivDelivererCallback, void*) override { return ZEL_S_OK; }
+    KivResult ConfigVideoDeliverInterval(IKivVideoDeliverer*, uint32_t) override { return ZEL_S_OK; }
+
+    CDelivererMgr consumers;
+
+private:
+    const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
+};
+
+TEST(Decoders, OfTheHostMayServeAllConsumersThemselves) {
+    const KivTestScope scope;
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    const KivPtr<PictureRecorder> before(new PictureRecorder), after(new PictureRecorder);
+    channel->AppendVideoDeliverer(before.Get());
+    KivPtr<ProvidingDecoder> decoder(new ProvidingDecoder);
+    channel->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(decoder).Detach());
+    channel->AppendVideoDeliverer(after.Get());
+    channel->Start();
+    uint16_t number = 0;
+    const auto feed = [&] {
+        const uint8_t unit[]{0x65, 1, 2, 3};
+        KivEncodedUnit record{};
+        record.codec = KIV_RTP_H264;
+        record.rtp_time_stamp = ++number * 9000;
+        record.data = unit;
+        record.length = sizeof(unit);
+        record.end_of_frame = 1;
+        EXPECT_EQ(channel->OnRecvMediaData(&record, &number), ZEL_S_OK);
+    };
+    feed();
+    EXPECT_EQ(before->Count(), 1u);
+    EXPECT_EQ(after->Count(), 1u);
+    channel->RemoveVideoDeliverer(before.Get());
+    feed();
+    EXPECT_EQ(before->Count(), 1u);
+    EXPECT_EQ(after->Count(), 2u);
+    channel->DetachInterface(KIV_INTERFACE_DECODER);
+    EXPECT_FALSE(decoder->consumers.HasVideoDeliverer());
+}
+
+TEST(Decoders, ThatOnlyParseTellTheHostOfEachUnit) {
+    const KivTestScope scope;
+    EncoderOwner owner;
+    const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), owner);
+    encoder->EncodeFrame(MakeSample(*MakeAllocator(), MakePicture(320, 180, 1), 100).Get());
+    const Bytes& picture = owner.streams[0].at(0).bytes;
+
+    ListenRecorder heard;
+    const KivPtr<CKivVideoListenChannel> channel(new CKivVideoListenChannel(1, MakeAllocator()));
+    ASSERT_EQ(channel->Initialize(kKivParseOnly, KIV_CODEC_H264, 0), ZEL_S_OK);
+    channel->SetNotifySink(&heard);
+    channel->Start();
+    KivEncodedUnit unit{};
+    unit.codec = KIV_RTP_H264;
+    unit.data = picture.data() + 4;
+    unit.length = static_cast<uint32_t>(picture.size() - 4);
+    unit.end_of_frame = 1;
+    const uint16_t number = 1;
+    EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
+    EXPECT_GE(heard.Count("unit"), 3);  // parameter sets and slices
+}
+
+TEST(Decoders, DumpWhatGoesInAndOut) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    const std::filesystem::path folder = testing::TempDir() + "ReceiveDumps" + std::to_string(getpid());
+    std::filesystem::create_directories(folder);
+    CKivDataDumpManager::SetDataDumpPath(folder.string());
+    CKivDataDumpManager::SetDataDumpFlag(KIV_DUMP_RECEIVED_FROM_RTP | KIV_DUMP_TO_DECODER | KIV_DUMP_DECODED |
+                                         KIV_DUMP_REGIONS_AND_MASKS | KIV_DUMP_LIMITED);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    call.Start();
+    for (int i = 0; i < 160; ++i) {
+        KivPtr<IKivVideoSample> sample =
+            MakeSample(*call.pool, MakePicture(320, 180, i), static_cast<uint32_t>(call.now));
+        const std::vector<uint8_t> mask(160 * 90, 255);
+        sample->SaveMask(mask.data(), 160, 90);
+        const KivRect people[]{{10, 10, 80, 90}, {200, 50, 90, 100}};
+        sample->SetRectListA(people, 2, 1);
+        call.Step(std::move(sample));
+    }
+    std::map<std::string, uintmax_t> sizes;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        std::string name = entry.path().filename().string();
+        if (name.starts_with("NALToDecoder_")) name.erase(12, name.find("_dump") - 12);
+        sizes[name] = entry.file_size();
+    }
+    EXPECT_GT(sizes["NALToListenchannel_dump.data"], 10000u);
+    EXPECT_GT(sizes["NALToDecoder_dump.data"], 10000u);
+    EXPECT_EQ(sizes["rawAfterDecodeToRender_dump.data"], 100u * 320 * 180 * 3 / 2);
+    EXPECT_EQ(sizes["AfterDecodeVideoROI_320x180_dump.data"], 100u * 320 * 180);
+    EXPECT_EQ(CKivDataDumpManager::IsDataDumpFlagSet(~0u), KIV_DUMP_RECEIVED_FROM_RTP | KIV_DUMP_LIMITED);
+    CKivDataDumpManager::SetDataDumpFlag(0);
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace kivtest

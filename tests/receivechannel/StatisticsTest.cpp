@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include "KivListenStatistics.h"
+#include "ReceiveHost.h"
+
+namespace kivtest {
+namespace {
+
+// A picture every 60 ms, which the decode thread takes 15 ms later. The 13th is lost, so that those up to the
+// key frame, the 21st, can't be decoded. The 31st waits for 600 ms.
+class StatisticsTest : public testing::Test {
+protected:
+    StatisticsTest() {
+        KivTesting::SetTime(m_start * 1000);
+        const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
+        const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+        for (int i = 0; i < 40; ++i) {
+            if (i == 20) encoder->EncodeKeyFrame(1, 0);
+            encoder->EncodeFrame(MakeSample(*pool, MakePicture(320, 180, i), 100 + i * 33).Get());
+        }
+        EXPECT_EQ(m_owner.streams[0].size(), 40u);
+        m_channel->SetNotifySink(&m_heard);
+        m_channel->AppendVideoDeliverer(m_shown.Get());
+    }
+    const Bytes& Frame(size_t i) { return m_owner.streams[0].at(i).bytes; }
+    void Feed(size_t i) {
+        const uint32_t csi = 2;  // a camera
+        KivEncodedUnit unit{};
+        unit.rtp_time_stamp = static_cast<uint32_t>(i * 60 * 90);
+        unit.codec = KIV_RTP_H264;
+        unit.data = Frame(i).data() + 4;
+        unit.length = static_cast<uint32_t>(Frame(i).size() - 4);
+        unit.ssrc = 77;
+        unit.csi = &csi;
+        unit.end_of_frame = 1;
+        unit.temporal_id = i % 5;
+        unit.loss_reason = 1;
+        if (i == 20) unit.capture_tick = m_start + 1000, unit.ntp_delta = 5;
+        if (i == 21) unit.capture_tick = m_start + 1160, unit.ntp_delta = 40;
+        const auto number = static_cast<uint16_t>(i);
+        EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
+    }
+    void Play() {
+        const uint32_t off = 0, on = 1, wait = 600;
+        m_channel->SetParams(KIV_ERROR_CONCEALMENT, &off, nullptr, 0);
+        ASSERT_EQ(m_channel->Start(), ZEL_S_OK);
+        m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
+        for (size_t i = 0; i < 30; ++i) {
+            if (i != 12) Feed(i);
+            KivTesting::AdvanceTime(60'000);
+        }
+        m_channel->SetOption(ListenChannelOption_MinBufferTime, &wait);
+        Feed(30);
+        KivTesting::AdvanceTime(660'000);
+        m_channel->SetOption(ListenChannelOption_MinBufferTime, &off);
+    }
+    std::string Query(uint32_t kind) {
+        char text[4096];
+        const KivResult result = m_channel->QueryMetrics(kind, text, sizeof(text));
+        return result == ZEL_S_OK ? text : std::to_string(result);
+    }
+    KivListenStatistics GetStatistics(uint32_t mode) {
+        KivListenStatistics statistics;
+        std::memset(&statistics, 0xEE, sizeof(statistics));
+        EXPECT_EQ(m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics)),
+                  ZEL_S_OK);
+        EXPECT_EQ(mode, 1u);
+        return statistics;
+    }
+
+    KivTestScope m_scope;
+    uint64_t m_start = 33'000;  // ms
+    EncoderOwner m_owner;
+    ListenRecorder m_heard;
+    KivPtr<PictureRecorder> m_shown{new PictureRecorder};
+    KivPtr<CKivVideoListenChannel> m_channel = MakeListenChannel();
+};
+
+void ExpectSame(const KivListenStatistics& found, const KivListenStatistics& expected) {
+    const auto* left = reinterpret_cast<const uint32_t*>(&found);
+    const auto* right = reinterpret_cast<const uint32_t*>(&expected);
+    for (size_t i = 0; i < sizeof(found) / 4; ++i) {
+        EXPECT_EQ(left[i], right[i]) << "at 0x" << std::hex << i * 4 << std::dec << ": "
+                                     << std::bit_cast<float>(left[i]) << " for "
+                                     << std::bit_cast<float>(right[i]);
+    }
+}
+
+TEST_F(StatisticsTest, OfAScriptedSession) {
+    const auto bytes = [&](size_t first, size_t end) {
+        size_t sum = 0;
+        for (size_t i = first; i < end; ++i) sum += i == 12 ? 0 : Frame(i).size() - 4;
+        return static_cast<float>(sum);
+    };
+    for (const uint32_t run : {1u, 2u}) {
+        SCOPED_TRACE(run);
+        Play();
+        KivListenStatistics expected{};
+        expected.width = expected.decoded_width = 320;
+        expected.height = expected.decoded_height = 180;
+        expected.decoded_area = 320 * 180;
+        // Rates are those between 1050 and 2100 ms.
+        expected.decoded_fps = 10 * 1000 / 1050.f;
+        expected.bit_rate = bytes(18, 31) * 8000 / 1050;
+        expected.average_bit_rate = bytes(0, 31) * 8000 / 2100;
+        expected.key_frame_requests = expected.delta_key_frame_requests = 1;
+        expected.key_frames = 2 * run;
+        expected.shown_frames = expected.delta_shown_frames = 23;
+        expected.out_of_sync_ms = 450;
+        expected.in_sync_ms = 1950;
+        for (const auto& [id, units] : {std::pair{0, 7}, {1, 6}, {2, 5}, {3, 6}}) {
+            expected.temporal_units[id] = units * run;
+        }
+        expected.codec = 100;
+        expected.missing_frames = 7;
+        expected.end_to_end = {(210 + 75) / 2, 210, 75};
+        expected.end_to_end_key_frame = {210, 210, 210};
+        expected.receive_to_decode = {(22 * 15 + 600) / 23, 600, 15};
+        expected.largest_frame = static_cast<uint32_t>(Frame(20).size());
+        expected.largest_frame_is_key = 1;
+        expected.source_kind = 1;
+        expected.color = {0, 0, 0, 2, 2, 2};
+        ExpectSame(GetStatistics(1), expected);
+
+        expected.delta_key_frame_requests = expected.delta_shown_frames = 0;
+        ExpectSame(GetStatistics(1), expected);
+        expected.end_to_end = expected.end_to_end_key_frame = expected.receive_to_decode = {};
+        expected.largest_frame = expected.largest_frame_is_key = 0;
+        ExpectSame(GetStatistics(0), expected);
+
+        const std::string reasons = run == 1 ? R"("FirstFrame":1,"Other":0)" : R"("FirstFrame":0,"Other":1)";
+        const std::string end = std::to_string(m_start + 2400);
+        EXPECT_EQ(
+            Query(0),
+            R"({"IDRReasonRx":{)" + reasons +
+                R"(,"Recover":1},)"
+                R"("NonIDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},"maxVideoConcealmentTime":420,)"
+                R"("nKeyFramesRx":2,"videoConcealArray":[0,0,0,420,0,0,0,0],)"
+                R"("videoConcealInternalDropArray":[0,0,0,0,0,0,0,0],"videoConcealInternalDropRatio":0.000000,)"
+                R"("videoConcealPackageLossArray":[0,0,0,420,0,0,0,0],"videoConcealPackageLossRatio":0.170732,)"
+                R"("videoConcealReason":[0,0,1,0,0,0],"videoConcealmentRatio":0.170732,)"
+                R"("videoConcealmentTime":420,"videoDecodeInfoArray":[15,1200,0,0,645,0,0,0],)"
+                R"("videoMaxConceal":{"videoMaxConcealDuration":645,"videoMaxConcealEndTick":")" +
+                end +
+                R"(","videoMaxConcealSSRC":77},"videoPlayDevArray":[21,0,0,0,1],"videoTotalDecodeTime":2460})");
+        EXPECT_EQ(Query(1),
+                  R"({"500ms_ratio":0.043478,"duration_bucket":{"less_100ms":22,"less_1s":1,"less_2s":0,)"
+                  R"("less_3s":0,"less_4s":0,"less_500ms":0,"less_5s":0,"more_5s":0},"max_duration":600})");
+        // Told once for each channel.
+        EXPECT_EQ(Query(2), run == 1 ? R"({"firstFIsIDR":1,"rxIDRNumFistRender":1})"
+                                     : R"({"firstFIsIDR":4294967295,"rxIDRNumFistRender":0})");
+
+        // Each report begins anew.
+        EXPECT_EQ(Query(1), std::to_string(ZEL_E_FAIL));
+        EXPECT_NE(Query(0).find(R"("videoDecodeInfoArray":[0,0,0,0,0,0,0,0])"), std::string::npos);
+        m_channel->Stop();
+        m_start += 2460;
+    }
+}
+
+}  // namespace
+}  // namespace kivtest
