@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 #include "KivLog.h"
 #include "KivResult.h"
@@ -52,6 +53,13 @@ struct KivParam {
 KivResult KivCheckParam(const char* call, const char* name, const KivParamShape& shape, const uint32_t* value,
                         void** record, uint32_t length);
 
+// For the log: the record's first word says what most are about.
+inline uint32_t KivFirstWord(const void* record, uint32_t length) {
+    uint32_t word = 0;
+    if (record) std::memcpy(&word, record, std::min<size_t>(length, sizeof(word)));
+    return word;
+}
+
 // Carries a call out by its row. False: the table has none.
 template <class Owner, size_t kRows>
 bool KivRunParam(const KivParam<Owner> (&table)[kRows], const char* call, Owner& owner, uint32_t id,
@@ -62,7 +70,8 @@ bool KivRunParam(const KivParam<Owner> (&table)[kRows], const char* call, Owner&
     if (*result != ZEL_S_OK) return true;
     const uint32_t given = value ? *value : 0;
     *result = (owner.*row->method)(given, record);
-    KivLog(2, call, "(", row->name, ") dwValue = ", given, ", result = ", *result);
+    KivLog(2, call, "(", row->name, ") dwValue = ", given,
+           ", pParam[0] = ", KivFirstWord(record, row->shape.length), ", result = ", *result);
     return true;
 }
 

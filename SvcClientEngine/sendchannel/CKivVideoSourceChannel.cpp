@@ -146,7 +146,11 @@ KivResult CKivVideoSourceChannel::StopSend() {
     m_sending_buffer.Clear();
     m_statistics.Reset();
     m_top_stream.Set({});
-    m_told.Set({});
+    m_told.Use([](Told& told) {
+        told.resolution.Forget();
+        told.input_fps.Forget();
+        told.max_fps.Forget();
+    });
     KivLogThis(2, "CKivVideoSourceChannel::StopSend m_bStartSend = ", m_source.started.load());
     return ZEL_S_OK;
 }

@@ -211,12 +211,12 @@ private:
         uint32_t reason = 0;
         bool operator==(const KivEncodeLimit&) const = default;
     };
-    struct Told {  // what the host heard last; sending that begins anew tells it again
-        CKivReportedValue<uint32_t> throughput;
-        CKivReportedValue<uint32_t> resolution;
+    struct Told {                                // what the host heard last
+        CKivReportedValue<uint32_t> resolution;  // this and the rates are told again when sending begins anew
         CKivReportedValue<uint32_t> input_fps;
         CKivReportedValue<uint32_t> max_fps;
-        CKivReportedValue<KivEncodeLimit> limit;
+        KivEncodeLimit limit;
+        bool throughput = false;
     };
 
     const std::shared_ptr<CKivWeakLink<CKivVideoSourceChannel>> m_link;
@@ -261,9 +261,9 @@ private:
     std::atomic<uint32_t> m_input_fps{0};  // as the encoder gets pictures
     KivGuarded<TopStream> m_top_stream;
     KivGuarded<KivEncodeLimit> m_encode_limit;
+    KivGuarded<std::optional<KivCameraCapability>> m_capture_format;  // wanted, and not told yet
     KivGuarded<Told> m_told;
     uint64_t m_minute = KivNowMs();
-    uint64_t m_downscale_sampled = KivNowMs();
     uint64_t m_downscaled_since = 0;
 
     CDataSwitch m_switch;  // last: its worker uses all of the above

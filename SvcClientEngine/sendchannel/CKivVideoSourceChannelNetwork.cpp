@@ -109,6 +109,7 @@ KivResult CKivVideoSourceChannel::UpdateSendingBufferStatus(uint32_t used, uint3
         return ZEL_S_OK;
     }
     const std::optional<uint32_t> factor = m_sending_buffer.UpdateStream(used, capacity, stream_index);
+    if (stream_index >= kMaxEncodeStreams) return ZEL_S_OK;
     if (factor && m_controller)
         m_controller->SetBitrateScaleFactor(static_cast<int32_t>(stream_index), *factor);
     m_statistics.Tell([&](VideoStatInfo& entity) {
@@ -144,10 +145,7 @@ KivResult CKivVideoSourceChannel::OnEncodeParamModified() {
 
 KivResult CKivVideoSourceChannel::NotifyCaptureFormatChange(const KivCameraCapability* capability) {
     KivLogThis(2, "CKivVideoSourceChannel::NotifyCaptureFormatChange");
-    m_notifier.Tell(CHostNotifier::kCaptureFormat,
-                    [format = *capability](IKivVideoSourceChannelNotifySink& sink) {
-                        sink.OnCaptureFormatChanged(&format);
-                    });
+    m_capture_format.Set(*capability);
     return ZEL_S_OK;
 }
 

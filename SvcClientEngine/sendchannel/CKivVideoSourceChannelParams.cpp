@@ -44,6 +44,12 @@ constexpr KivParamShape TakesQuietly() {
     return shape;
 }
 template <class Record>
+constexpr KivParamShape TakesOrWarns() {
+    KivParamShape shape = KivTakes<Record>();
+    shape.log_level = 1;
+    return shape;
+}
+template <class Record>
 constexpr KivParamShape TakesAtLeast(KivResult no_record) {
     KivParamShape shape = KivTakes<Record>(KivParamRecord::kAtLeastOrUnknown);
     shape.no_record = no_record;
@@ -185,7 +191,7 @@ struct CKivVideoSourceChannel::Params {
         if (source.hardware.exchange(wanted) != wanted) channel.m_content_changed = true;
         if (channel.m_controller) channel.m_controller->ClearResolutionFloor();
         KivLog(2, "CKivVideoSourceChannel::SetParams(KIV_HARDWARE_ACCELERATOR)bEnable = ", value != 0,
-               ", EnableHardware=", wanted);
+               ", m_bHwFatal=", source.hardware_failed.load(), ", EnableHardware=", wanted);
         return ZEL_S_OK;
     }
 
@@ -219,6 +225,7 @@ struct CKivVideoSourceChannel::Params {
         if (strategy.id == 4) {
             source.high_fidelity_share = strategy.value == 9;
             channel.m_sending_buffer.EndNormalShare();
+            channel.m_share_strategy = 0;  // what the uplink asked for is out of date
             if (channel.m_controller) {
                 channel.m_controller->SetModelReferenceBitrate(strategy.value == 9 ? 0x400000 : 0x200000);
             }
@@ -419,11 +426,11 @@ constexpr KivParam<CKivVideoSourceChannel::Params> CKivVideoSourceChannel::Param
     KIV_ROW(KIV_SUSPEND_INPUT, kKivValue, Flag<&KivSourceSettings::suspended>),
     KIV_ROW(KIV_VIDEO_CONTENT_DETECT, kKivValue, SetContentDetect),
     KIV_ROW(
-        KIV_VIDEO_TEMPORAL_LAYER_NUM, KivTakes<uint32_t>(),
+        KIV_VIDEO_TEMPORAL_LAYER_NUM, TakesOrWarns<uint32_t>(),
         EncoderRecord<&CSendEncoder::Settings::temporal_layers, ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, uint32_t>),
-    KIV_ROW(KIV_VIDEO_ENCODER_MULTI_THREAD, KivTakes<uint16_t>(),
+    KIV_ROW(KIV_VIDEO_ENCODER_MULTI_THREAD, TakesOrWarns<uint16_t>(),
             EncoderRecord<&CSendEncoder::Settings::threads, ENCDOER_CONFIG_MULTI_THREAD, uint16_t>),
-    KIV_ROW(KIV_VIDEO_AV1_ENCODER_SPEED, KivTakes<int32_t>(), SetAV1Speed),
+    KIV_ROW(KIV_VIDEO_AV1_ENCODER_SPEED, TakesOrWarns<int32_t>(), SetAV1Speed),
     KIV_ROW(KIV_VIDEO_STRATEGY, TakesAtLeast<KivVideoStrategy>(ZEL_E_INVALIDARG), SetStrategy),
     KIV_ROW(KIV_VIDEO_ADAPTIVE_FPS, kKivValue, SetAdaptiveFps),
     KIV_ROW(KIV_VIDEO_ENABLE_AV1, kKivValue, EnableAV1),

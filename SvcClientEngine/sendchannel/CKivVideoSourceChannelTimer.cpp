@@ -24,7 +24,7 @@ void CKivVideoSourceChannel::OnTimer(CKoTimerWrapperID*) {
 void CKivVideoSourceChannel::TellShareDpcStatus() {
     if (m_source.share_dpc_status == 0) return;
     if (!m_notifier.HasSink()) {
-        KivLogThis(1, "CKivVideoSourceChannel::OnTimer, OnNewShareDpcStatus Failed");
+        KivLogEvery(33, 1, "CKivVideoSourceChannel::OnTimer, OnNewShareDpcStatus Failed");
         return;
     }
     const uint32_t status = m_source.share_dpc_status.exchange(0);
@@ -58,31 +58,45 @@ void CKivVideoSourceChannel::TellParameter(CHostNotifier::Kind notice, KivSource
 }
 
 void CKivVideoSourceChannel::ReportEncoding() {
+    const auto capture = m_capture_format.Use([](auto& format) { return std::exchange(format, std::nullopt); });
+    if (capture) {
+        m_notifier.Tell(CHostNotifier::kCaptureFormat, [=](IKivVideoSourceChannelNotifySink& sink) {
+            sink.OnCaptureFormatChanged(&*capture);
+        });
+    }
     const TopStream top = m_top_stream.Get();
     const uint32_t resolution = (top.height & 0xFFFF) << 16 | (top.width & 0xFFFF);
     const uint32_t input_fps = m_input_fps;
     const KivEncodeLimit limit = m_encode_limit.Get();
+    struct {
+        bool resolution, input_fps, max_fps, limit;
+    } changed;
     m_told.Use([&](Told& told) {
-        if (top.width != 0 && top.height != 0 && told.resolution.ChangesTo(resolution)) {
-            KivLogThis(2, "CKivVideoSourceChannel::OnTimer, new res ->ulCurrentResolution = ", resolution);
-            TellParameter(CHostNotifier::kResolution, KIV_SOURCE_CHANNEL_RESOLUTION, resolution);
-            m_statistics.Tell([=](VideoStatInfo& entity) { entity.SetResolution(resolution); });
-        }
-        if (input_fps != 0 && told.input_fps.ChangesTo(input_fps)) {
-            TellParameter(CHostNotifier::kInputFrameRate, KIV_SOURCE_CHANNEL_INPUT_FRAME_RATE, input_fps);
-        }
-        if (top.frame_rate != 0 && told.max_fps.ChangesTo(top.frame_rate)) {
-            TellParameter(CHostNotifier::kMaxFrameRate, KIV_SOURCE_CHANNEL_MAX_FRAME_RATE, top.frame_rate);
-        }
-        if (told.limit.ChangesTo(limit)) {
-            m_notifier.Tell(CHostNotifier::kEncodeLimit, [=](IKivVideoSourceChannelNotifySink& sink) {
-                sink.OnEncodeLimit(limit.subscribed, limit.encoded, limit.reason);
-            });
-            m_statistics.Tell([=](VideoStatInfo& entity) {
-                entity.SetEncodeLimits(limit.subscribed, limit.encoded, limit.reason);
-            });
-        }
+        changed = {.resolution = top.width != 0 && top.height != 0 && told.resolution.ChangesTo(resolution),
+                   .input_fps = input_fps != 0 && told.input_fps.ChangesTo(input_fps),
+                   .max_fps = top.frame_rate != 0 && told.max_fps.ChangesTo(top.frame_rate),
+                   .limit = std::exchange(told.limit, limit) != limit};
     });
+    if (changed.resolution) {
+        KivLogThis(2, "CKivVideoSourceChannel::OnTimer, new res ->ulCurrentResolution = ", resolution);
+        TellParameter(CHostNotifier::kResolution, KIV_SOURCE_CHANNEL_RESOLUTION, resolution);
+        m_statistics.Tell([=](VideoStatInfo& entity) { entity.SetResolution(resolution); });
+    }
+    if (changed.input_fps) {
+        KivLogThis(3, "CKivVideoSourceChannel::OnInputFrameRateChanged,m_dwFps=", input_fps);
+        TellParameter(CHostNotifier::kInputFrameRate, KIV_SOURCE_CHANNEL_INPUT_FRAME_RATE, input_fps);
+    }
+    if (changed.max_fps) {
+        TellParameter(CHostNotifier::kMaxFrameRate, KIV_SOURCE_CHANNEL_MAX_FRAME_RATE, top.frame_rate);
+    }
+    if (changed.limit) {
+        m_notifier.Tell(CHostNotifier::kEncodeLimit, [=](IKivVideoSourceChannelNotifySink& sink) {
+            sink.OnEncodeLimit(limit.subscribed, limit.encoded, limit.reason);
+        });
+        m_statistics.Tell([=](VideoStatInfo& entity) {
+            entity.SetEncodeLimits(limit.subscribed, limit.encoded, limit.reason);
+        });
+    }
 
     if (!m_controller || !m_new_param_to_tell.exchange(false)) return;
     KivEncodeParam param{};
@@ -110,7 +124,7 @@ void CKivVideoSourceChannel::ReportRates() {
         });
         TellParameter(CHostNotifier::kFrameRate, KIV_SOURCE_CHANNEL_FRAME_RATE,
                       static_cast<uint32_t>(rates.encoded_fps));
-        if (m_told.Use([](Told& told) { return told.throughput.ChangesTo(0); })) {
+        if (!m_told.Use([](Told& told) { return std::exchange(told.throughput, true); })) {
             TellParameter(CHostNotifier::kThroughput, KIV_SOURCE_CHANNEL_THROUGHPUT, 0);
         }
         CheckHwConsecutiveOutput(rates);
@@ -130,14 +144,11 @@ void CKivVideoSourceChannel::ReportRates() {
         const CPicturePreparation::Times times = m_preparation.TakeTimes();
         entity.SetProcessingTimes(times.denoise, times.downsample);
         const int32_t top = std::clamp(param.mode_num, 1, kMaxEncodeStreams) - 1;
-        entity.SetRates(m_statistics.GetInputFps(), rates.delivered_fps, m_packer.GetOversizeCount(),
+        entity.SetRates(m_statistics.GetInputFps(), m_statistics.GetDeliveredFps(), m_packer.GetOversizeCount(),
                         param.codec_array[top], longest_full, 0, m_source.av1_speed_word);
     });
-
-    const uint64_t now = KivNowMs();
-    if (now - m_downscale_sampled >= 10000) {
-        m_downscale_sampled = now;
-        DownScalingAv1InsufficientBandWidth(m_statistics.GetEncodedFps());
+    if (const std::optional<float> fps = m_statistics.TakeLongInputFps()) {
+        DownScalingAv1InsufficientBandWidth(*fps);
     }
 }
 

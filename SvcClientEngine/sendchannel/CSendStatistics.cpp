@@ -35,8 +35,9 @@ uint32_t CSendStatistics::OnInput() {
 }
 
 void CSendStatistics::Add(Window& window, uint32_t bytes, uint64_t now, bool first_counts) {
-    const bool first = window.start == 0 || window.start > now;  // or the clock fell back
-    if (first) window = {.start = now};
+    if (window.start > now) window = {};  // the clock fell back
+    const bool first = window.start == 0;
+    if (first) window.start = now;
     if (!first || first_counts) window.bytes += bytes;
 }
 
@@ -238,13 +239,14 @@ void CSendStatistics::OnStreamsChanged(const KivEncodeParam& before, const KivEn
 
 void CSendStatistics::Reset() {
     m_delivered = m_input = 0;
-    m_input_fps = m_encoded_fps = 0;
+    m_input_fps = m_delivered_fps = 0;
     {
         const std::lock_guard lock(m_mutex);
         m_streams = {};
         m_counts = {};
         m_window = {};
         m_frames = m_frame_size = m_last_frames = m_last_input = m_last_delivered = 0;
+        m_long_tick = m_long_input = 0;
         m_key_frames = {};
         m_key_frames_told = 0;
     }
@@ -282,9 +284,9 @@ bool CSendStatistics::UpdateRates(const KivEncodeParam& param, Rates* rates) {
         const auto rate = [=](uint32_t count, uint32_t& last) {
             return static_cast<float>(count - std::exchange(last, count)) / seconds;
         };
-        m_encoded_fps = rates->encoded_fps = rate(m_frames, m_last_frames);
+        rates->encoded_fps = rate(m_frames, m_last_frames);
         m_input_fps = rates->input_fps = rate(m_input, m_last_input);
-        rates->delivered_fps = rate(m_delivered, m_last_delivered);
+        m_delivered_fps = rate(m_delivered, m_last_delivered);
         rates->minute = m_seconds++ % 60 == 0;
     }
     Tell([&](VideoStatInfo& entity) {
@@ -322,6 +324,18 @@ bool CSendStatistics::TakeKeyFrames(KeyFrames* numbers) {
     m_key_frames_told = now;
     *numbers = m_key_frames;
     return true;
+}
+
+std::optional<float> CSendStatistics::TakeLongInputFps() {
+    const uint64_t now = KivNowMs();
+    const std::lock_guard lock(m_mutex);
+    const uint64_t elapsed = now - m_long_tick;
+    if (m_long_tick != 0 && elapsed < 10000) return {};
+    const bool first = std::exchange(m_long_tick, now) == 0;
+    const uint32_t input = m_input;
+    const uint32_t pictures = input - std::exchange(m_long_input, input);
+    if (first) return {};
+    return static_cast<float>(pictures) * 1000 / static_cast<float>(elapsed);
 }
 
 void CSendStatistics::ReportQualityStreak(uint32_t input_fps, uint32_t max_fps) {

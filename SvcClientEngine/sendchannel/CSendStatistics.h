@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "CEncoderRequests.h"
 #include "IKivEncoder.h"
@@ -64,7 +65,6 @@ public:
         uint32_t average_bit_rate;  // since the first unit
         float encoded_fps;
         float input_fps;
-        float delivered_fps;
         bool minute;  // the first ones, and then once a minute
     };
     struct KeyFrames {
@@ -91,7 +91,9 @@ public:
     bool UpdateRates(const KivEncodeParam& param, Rates* rates);
     bool TakeKeyFrames(KeyFrames* numbers);  // once a second
     float GetInputFps() const { return m_input_fps; }
-    float GetEncodedFps() const { return m_encoded_fps; }
+    float GetDeliveredFps() const { return m_delivered_fps; }
+    // Every ten seconds: how many pictures a second the encoder took since the last time.
+    std::optional<float> TakeLongInputFps();
     // All streams are coded fast, and pictures come in no more often than they should.
     void ReportQualityStreak(uint32_t input_fps, uint32_t max_fps);
 
@@ -146,7 +148,7 @@ private:
 
     const KivSourceSettings& m_source;
     std::atomic<float> m_input_fps{0};
-    std::atomic<float> m_encoded_fps{0};
+    std::atomic<float> m_delivered_fps{0};
     std::atomic<const char*> m_av1_reason{""};
     std::atomic<uint32_t> m_delivered{0};
     std::atomic<uint32_t> m_input{0};
@@ -160,6 +162,8 @@ private:
     uint32_t m_roi_area = 0;    // mean
     uint32_t m_roi_count = 0;
     uint32_t m_last_frames = 0, m_last_input = 0, m_last_delivered = 0;
+    uint64_t m_long_tick = 0;  // ms: when the last ten seconds began; 0: not yet
+    uint32_t m_long_input = 0;
     uint32_t m_seconds = 0;
     uint32_t m_quality_streak = 0;
     KeyFrames m_key_frames{};

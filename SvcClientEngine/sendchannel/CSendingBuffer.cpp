@@ -73,8 +73,8 @@ uint32_t CSendingBuffer::UpdateLongestFull(int32_t source_type) {
         m_minute = now;
     }
     if (m_full_since != 0 && now - m_full_since > 5000) {
-        KivLogThis(1, "Screen Sharing Sending Buffer is full  time(ms)=", now,
-                   ",m_uUsedBufferSize=", m_used.load(), ",[CheckPoint],", KivSourceTag(source_type));
+        KivLogEvery(33, 1, "Screen Sharing Sending Buffer is full  time(ms)=", now,
+                    ",m_uUsedBufferSize=", m_used.load(), ",[CheckPoint],", KivSourceTag(source_type));
     }
     return m_longest_full;
 }

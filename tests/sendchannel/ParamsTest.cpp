@@ -1,175 +1,407 @@
 #include <gtest/gtest.h>
 
-#include "KivContentDetectionResult.h"
+#include "KivEncodeRule.h"
+#include "KivSourceChannelConfig.h"
+#include "RecordingEncoder.h"
 #include "SendHost.h"
+#include "StoreReports.h"
 
 namespace kivtest {
 namespace {
 
-enum class Side { kChannel, kController, kEncoder };  // what a setting can't do without
-
-struct Param {
-    uint32_t id;
-    Side side;
-    uint32_t length = 0;  // of the record; 0: a value alone
-    KivResult none = ZEL_S_OK, shorter = ZEL_S_OK, longer = ZEL_S_OK;
-    uint32_t word = 0;  // the record's first
-};
-
-using enum Side;
 constexpr KivResult kOk = ZEL_S_OK;
+constexpr KivResult kFail = ZEL_E_FAIL;
 constexpr KivResult kBad = ZEL_E_INVALIDARG;
 constexpr KivResult kNull = ZEL_E_POINTER;
 
-constexpr Param kSet[]{
-    {KIV_P2P_PARAM, kChannel},
-    {KIV_VIDEO_MEETING_QUALITY, kController, 8, kBad, kBad, kBad},
-    {KIV_PERIAD_INTRA_CODING, kController, 4, kBad, kBad, kBad, 30},
-    {KIV_SOURCE_INFO, kChannel, 16, kNull, kBad, kOk, 1},
-    {KIV_EXTERNAL_CODEC_TYPE, kChannel},
-    {KIV_ENTROPY_MODE, kEncoder},
-    {KIV_MAX_PAYLOAD_SIZE, kController},
-    {KIV_MAX_ENCODER_CAPABILITY, kController, 80, kBad, kBad, kBad, 66 << 16 | 31},
-    {KIV_SUBSCRIBE_MULTI_STREAM, kChannel, 488, kBad, kBad, kBad},
-    {KIV_VIDEO_ENCODE_SIMULCAST_AVC, kEncoder},
-    {KIV_SOURCE_LANDSCAPE_FOR_LEGACY, kController, 1, kNull, kBad, kBad},
-    {KIV_HARDWARE_ACCELERATOR, kChannel},
-    {KIV_ROTATION_IN_TIMESTAMP, kChannel},
-    {KIV_DISABLE_90P, kController},
-    {KIV_SCREEN_CONTENT_STRATEGY, kEncoder},
-    {KIV_ENABLE_1080P, kController},
-    {KIV_SUSPEND_INPUT, kChannel},
-    {KIV_VIDEO_CONTENT_DETECT, kChannel},
-    {KIV_VIDEO_DYNAMIC_PERF, kController},
-    {KIV_VIDEO_TEMPORAL_LAYER_NUM, kEncoder, 4, kBad, kBad, kBad},
-    {KIV_VIDEO_ENCODER_MULTI_THREAD, kEncoder, 2, kBad, kBad, kBad, 1},
-    {KIV_VIDEO_AV1_ENCODER_SPEED, kEncoder, 4, kBad, kBad, kBad},
-    {KIV_VIDEO_DPC_ENCODER_CAPABILITY, kController, 80, kBad, kBad, kBad},
-    {KIV_VIDEO_STRATEGY, kChannel, 8, kBad, kBad, kOk, 6},
-    {KIV_VIDEO_ADAPTIVE_FPS, kChannel},
-    {KIV_VIDEO_ENABLE_AV1, kChannel},
-    {KIV_SPC_DISABLE_AV1_SHARE, kChannel},
-    {KIV_DISABLE_DENOISE, kChannel},
-    {KIV_ZEL_IDENTITY, kChannel, 8, ZEL_E_FAIL, ZEL_E_FAIL, ZEL_E_FAIL, 77},
-    {KIV_HIGH_FIDELITY_HFPS, kController},
-    {KIV_VIDEO_CONTENT_DETECT_BY_AI, kChannel},
-    {KIV_VIDEO_ENABLE_4KP, kController},
-    {KIV_DPC_DISABLE_AV1, kChannel},
-    {KIV_SCENE_CHANGE_TYPE, kChannel, 4, kBad, kBad, kBad},
-    {KIV_ENABLE_LANCZOS_TUNE, kChannel},
-    {KIV_CONTENT_ROI_DETECT_BY_AI, kChannel},
-    {KIV_ENABLE_ENCODE_BUFFER, kChannel},
-    {KIV_SOURCE_DOWN_SAMPLE_MIN_HEIGHT, kController, 4, kNull, kBad, kBad},
-    {KIV_SOURCE_DOWN_SAMPLE_MAX_HEIGHT, kController, 4, kNull, kBad, kBad},
-    {KIV_SOURCE_CAPTURER_SOURCE_INFO, kController, 4, kNull, kBad, kBad, 1280 << 16 | 720},
-    {KIV_SCREEN_SET_SOURCE_TYPE, kChannel, 4, kBad, kBad, kBad, 1},
-    {KIV_SOURCE_DOWN_SAMPLE_MAX_FS, kController, 4, kNull, kBad, kBad},
-    {KIV_CHANGE_SHARING_RESOLUTION_FOR_UPLINK, kChannel},
-    {KIV_CHANGE_SHARING_CONTENT_TYPE, kChannel},
-    {KIV_SET_IMMERSIVE_OVERLAP_POS, kChannel, 28, kBad, kBad, kBad},
-    {KIV_SHARE_SPC_FPS_INFO, kController, 16, kNull, kBad, kOk},
-    {KIV_SET_IMMERSIVE_ENABLE_SEI, kChannel},
-    {KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, kChannel},
-    {KIV_VIDEO_CONTENT_DETECT_FROM_SHARE_ENGINE, kChannel, 4, kOk, kOk, kOk},
-    {KIV_NEW_SHARE_DPC_STATUS_INFO, kChannel, 4, ZEL_E_FAIL, ZEL_E_FAIL, ZEL_E_FAIL},
-    {KIV_SET_MAX_RESOLUTION, kController, 4, kNull, kBad, kBad},
-    {KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, kChannel},
+enum Taker {
+    kController,  // alone: without one everything is accepted
+    kEncoder,     // kept, but refused without one
+    kChannel,
 };
 
-constexpr Param kGet[]{
-    {KIV_SOURCE_INFO, kController, 16, kBad, kBad, kBad, KIV_SOURCE_SHARE},
-    {KIV_MAX_ENCODER_CAPABILITY, kController, 80, kBad, kBad, kBad},
-    {KIV_VIDEO_CONTENT_DETECT_RESULT, kChannel, 744, kBad, kBad, kOk},
-    {KIV_SUBSCRIBE_MULTI_STREAM, kController, 488, kBad, kBad, kBad},
-    {KIV_VIDEO_ENCODE_PARAM, kController, 660, kBad, kBad, kBad},
-    {KIV_HARDWARE_ACCELERATOR, kChannel},
-    {KIV_VIDEO_DYNAMIC_PERF, kController, 4, kBad, kBad, kOk},
-    {KIV_MAX_SHARE_SPC_FPS, kChannel, 4, kBad, kBad, kBad},
-    {KIV_NEW_SHARE_DPC_STATUS_INFO, kChannel, 4, kBad, kBad, kBad},
+// What a host may pass, and the answers to it.
+struct Row {
+    uint32_t id;
+    Taker taker;
+    std::vector<uint32_t> record;  // the right one, filled up by zeros
+    uint32_t length;
+    KivResult none, shorter, longer;
+    const char* reached;  // by an encoder's option, or in the controller's own words
+    KivVideoSourceType source = KIV_SOURCE_VIDEO;
 };
+
+constexpr uint32_t kValueAlone = 0;
+const std::vector<uint32_t> kCapability{66 << 16 | 31, 108000, 3600, 30, 2000000};
+
+const Row kSet[]{
+    {0, kChannel, {}, kValueAlone, kOk, kOk, kOk, "SetP2Pmode 1"},
+    {3, kController, {4, 15}, 8, kBad, kBad, kBad, "m_nMeetingVideoQuality = 4"},
+    {6, kController, {300}, 4, kBad, kBad, kBad, "enable_periodic_IDR = 1, idr_interval = 300"},
+    {7, kChannel, {1, 1920, 1080, 0x41F00000}, 16, kNull, kBad, kOk, "pSourceInfo->nWidth = 1920"},
+    {15, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {16, kEncoder, {}, kValueAlone, kOk, kOk, kOk, "5=1"},
+    {19, kController, {}, kValueAlone, kOk, kOk, kOk, "iMaxPayloadSize = 1"},
+    {20, kController, kCapability, 80, kBad, kBad, kBad, "uMaxFS = 3600"},
+    {22, kChannel, {1, 0, 66 << 16 | 31, 108000, 3600, 30, 2000000}, 488, kBad, kBad, kBad, "uMaxFS = 3600"},
+    {27, kEncoder, {}, kValueAlone, kOk, kOk, kOk, "6=0"},
+    {29, kController, {1}, 1, kNull, kBad, kBad, "m_bLegacyLandscape=1"},
+    {30, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {31, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {32, kController, {}, kValueAlone, kOk, kOk, kOk, "ENCODECONTROL_DISABLE_90P1"},
+    {33, kEncoder, {}, kValueAlone, kOk, kOk, kOk, "9=1"},
+    {34, kController, {}, kValueAlone, kOk, kOk, kOk, "m_bEnable1080p = 1"},
+    {35, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {36, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {37, kController, {}, kValueAlone, kOk, kOk, kOk, "m_nPerformanceDynamic = 1"},
+    {38, kEncoder, {3}, 4, kBad, kBad, kBad, "11=3"},
+    {39, kEncoder, {2}, 2, kBad, kBad, kBad, "12=2"},
+    {40, kEncoder, {7}, 4, kBad, kBad, kBad, "13=7"},
+    {41, kController, kCapability, 80, kBad, kBad, kBad, "ENCODECONTROL_DPC_VIDEO_QUALITY"},
+    {48, kChannel, {6, 1}, 8, kBad, kBad, kOk, "14=6:1"},
+    {50, kChannel, {}, kValueAlone, kOk, kOk, kOk, "15=1"},
+    {51, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {52, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {53, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {54, kChannel, {77, 1}, 8, kFail, kFail, kFail, ""},
+    {55, kController, {}, kValueAlone, kOk, kOk, kOk, "EnableHighFidelityHfps = 1"},
+    {56, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {57, kController, {}, kValueAlone, kOk, kOk, kOk, "m_bEnable4Kp = 1"},
+    {64, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {66, kChannel, {3}, 4, kBad, kBad, kBad, ""},
+    {71, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {73, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {80, kChannel, {}, kValueAlone, kOk, kOk, kOk, "m_dataSwitchSize=5"},
+    {0x10001, kController, {720}, 4, kNull, kBad, kBad, "m_nSourceDownSampleMinHeight = 720"},
+    {0x10002, kController, {1080}, 4, kNull, kBad, kBad, "m_nSourceDownSampleMaxHeight = 1080"},
+    {0x10003,
+     kController,
+     {1600 << 16 | 900},
+     4,
+     kNull,
+     kBad,
+     kBad,
+     "m_nCaptureSourceWidth = 1600",
+     KIV_SOURCE_SHARE},
+    {0x10005, kChannel, {3}, 4, kBad, kBad, kBad, "m_eSourceType=3"},
+    {0x10007, kController, {3600}, 4, kNull, kBad, kBad, "m_nSourceDownSampleMaxFS = 3600"},
+    {0x10008, kChannel, {}, kValueAlone, kOk, kOk, kOk, "m_bEnableChangeSharingResolutionForUplink=1"},
+    {0x10009, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {0x10010, kChannel, {1920, 1080, 10, 10, 320, 180}, 28, kBad, kBad, kBad, ""},
+    {0x10011, kController, {}, 16, kNull, kBad, kOk, ""},
+    {0x10014, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {0x10015, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {0x10016, kChannel, {1}, 4, kOk, kOk, kOk, ""},
+    {0x10017, kChannel, {5}, 4, kFail, kFail, kFail, ""},
+    {0x10018, kController, {1280 << 16 | 720}, 4, kNull, kBad, kBad, "m_nConfigWidth = 1280"},
+    {0x10019, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    // Not this channel's, or nobody's
+    {1, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {9, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {81, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {0x10006, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {0x10012, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+};
+
+// Memory of just that length, so that reading past it is seen.
+std::unique_ptr<uint8_t[]> MakeRecord(const Row& row, uint32_t length) {
+    std::vector<uint8_t> bytes(std::max<size_t>(length, 488));
+    std::copy_n(reinterpret_cast<const uint8_t*>(row.record.data()), row.record.size() * 4, bytes.begin());
+    if (row.id == KIV_SHARE_SPC_FPS_INFO) {
+        static constexpr KivEncodeRule kRule{KIV_RULE_SHARE, 0, 2000, 12, 5};
+        const KivEncodeRuleList rules{1, &kRule};
+        std::memcpy(bytes.data(), &rules, sizeof(rules));
+    }
+    std::unique_ptr<uint8_t[]> record(new uint8_t[length]);
+    std::copy_n(bytes.begin(), length, record.get());
+    return record;
+}
 
 class ParamsTest : public testing::Test {
 protected:
-    // Calls with no record, a short, a right and a long one. `right`: what the third answers.
-    template <class Function>
-    void Try(const Param& param, KivResult right, Function call) {
-        SCOPED_TRACE(testing::Message() << "parameter 0x" << std::hex << param.id);
-        const KivSubscribedStreams viewers = Subscribe({{7, 1280, 720, 2500000}});
-        alignas(8) uint8_t record[1024];
-        const auto with = [&](void* data, uint32_t length) {
-            std::memset(record, 0, sizeof(record));
-            std::memcpy(record, &param.word, std::min<size_t>(param.length, sizeof(param.word)));
-            if (param.length == sizeof(viewers)) std::memcpy(record, &viewers, sizeof(viewers));
-            return call(param.id, data, length);
-        };
-        EXPECT_EQ(with(nullptr, param.length), param.none == kOk ? right : param.none);
-        if (param.length != 0) {
-            EXPECT_EQ(with(record, param.length - 1), param.shorter == kOk ? right : param.shorter);
-        }
-        EXPECT_EQ(with(record, param.length), right);
-        EXPECT_EQ(with(record, param.length + 4), param.longer == kOk ? right : param.longer);
+    ParamsTest() {
+        KivTesting::SetTime(1000000);
+        KivTesting::KeepLog(2);
+    }
+    void Attach(CKivVideoSourceChannel& channel) {
+        ASSERT_EQ(channel.AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get()), kOk);
+        m_encoder->Take();
+    }
+    std::string TakeOptions() {
+        std::string text;
+        for (const std::string& note : m_encoder->Take()) text += note + " ";
+        return text;
+    }
+    // The worker has coded it on return.
+    void Deliver(CKivVideoSourceChannel& channel) {
+        channel.DeliverImage(MakeSample(*m_pool, MakePicture(64, 64, 0), m_time += 33).Get());
+        KivTesting::AdvanceTime(33000);
     }
 
     KivTestScope m_scope;
+    KivPtr<RecordingEncoder> m_encoder{new RecordingEncoder};
+    KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
+    uint32_t m_time = 1000;
 };
 
-TEST_F(ParamsTest, EachSettingAnswersWhatComesWithIt) {
-    for (const bool sending : {false, true}) {
-        const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
-        if (sending) {
-            ASSERT_EQ(channel->StartSend(), ZEL_S_OK);
-        }
-        for (const Param& param : kSet) {
-            if (param.length == 0) {
-                EXPECT_EQ(channel->SetParams(param.id, nullptr, nullptr, 0), kBad) << param.id;
-            }
-            const uint32_t value = 1;
-            Try(param, param.side == kEncoder && !sending ? ZEL_E_FAIL : ZEL_S_OK,
-                [&](uint32_t id, void* record, uint32_t length) {
-                    return channel->SetParams(id, &value, record, length);
-                });
+TEST_F(ParamsTest, EachIsAnsweredAndReachesItsTaker) {
+    for (const Row& row : kSet) {
+        for (const std::string missing : {"nothing", "encoder", "controller"}) {
+            const bool has_encoder = missing != "encoder";
+            const bool has_controller = missing != "controller";
+            const KivPtr<CKivVideoSourceChannel> channel =
+                MakeSourceChannel(row.source, 1000, has_controller ? 0 : 1);
+            if (has_encoder) Attach(*channel);
+            KivTesting::TakeLog();
+
+            const uint32_t on = 1;
+            const auto expect = [&](KivResult expected, const char* what, uint32_t length, bool record) {
+                if (row.taker == kController && !has_controller) expected = kOk;
+                if (row.taker == kEncoder && !has_encoder && expected == kOk) expected = kFail;
+                const std::unique_ptr<uint8_t[]> data = MakeRecord(row, length);
+                EXPECT_EQ(channel->SetParams(row.id, &on, record ? data.get() : nullptr, length), expected)
+                    << row.id << " with " << what << ", missing: " << missing;
+                if (expected != kOk) {
+                    EXPECT_EQ(TakeOptions(), "") << row.id;
+                }
+            };
+            expect(row.none, "no record", 0, false);
+            if (row.length != 0) expect(row.shorter, "a short record", row.length - 1, true);
+            expect(row.longer, "a long record", row.length + 1, true);
+            expect(kOk, "the right record", row.length, true);
+
+            if (!has_encoder || !has_controller) continue;
+            const std::string heard = KivTesting::TakeLog() + TakeOptions();
+            EXPECT_NE(heard.find(row.reached), std::string::npos) << row.id << " isn't heard of in\n" << heard;
         }
     }
 }
 
-TEST_F(ParamsTest, EachQuestionAnswersWhatComesWithIt) {
+TEST_F(ParamsTest, AValueThatIsReadMustBeThere) {
     const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
-    const KivPtr<CKivVideoSourceChannel> transcoding = MakeSourceChannel(KIV_SOURCE_VIDEO, 1001, 1);
-    KivVideoEncCapability capability = Subscribe({{7, 1280, 720, 2500000}}).stStream[0];
-    ASSERT_EQ(channel->SetParams(KIV_MAX_ENCODER_CAPABILITY, nullptr, &capability, sizeof(capability)),
-              ZEL_S_OK);
-    ASSERT_EQ(SetViewers(*channel, {{7, 1280, 720, 2500000}}), ZEL_S_OK);
-    KivContentDetectionResult detection;
-    EXPECT_EQ(channel->GetParams(KIV_VIDEO_CONTENT_DETECT_RESULT, nullptr, &detection, 0), kBad);
-    for (const Param& param : kGet) {
-        uint32_t value = 0;
-        Try(param, ZEL_S_OK, [&](uint32_t id, void* record, uint32_t length) {
-            return channel->GetParams(id, &value, record, length);
-        });
-        Try(param, param.side == kController ? ZEL_E_FAIL : ZEL_S_OK,
-            [&](uint32_t id, void* record, uint32_t length) {
-                return transcoding->GetParams(id, &value, record, length);
-            });
+    Attach(*channel);
+    uint32_t word = 1;
+    for (const uint32_t id : {0, 6, 16, 30, 34, 36, 50, 80, 0x10009, 0x10016}) {
+        EXPECT_EQ(channel->SetParams(id, nullptr, &word, sizeof(word)), kBad) << id;
     }
+    EXPECT_EQ(TakeOptions(), "");
+    const uint32_t off = 0;  // no interval is needed to end key frames at intervals
+    EXPECT_EQ(channel->SetParams(KIV_PERIAD_INTRA_CODING, &off, nullptr, 0), kOk);
 }
 
-TEST_F(ParamsTest, UnknownOnesAreNothing) {
-    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
-    uint32_t value = 5;
-    for (const uint32_t id : {uint32_t{1}, uint32_t{KIV_SHARING_DECODE_TYPE_SEI}}) {
-        EXPECT_EQ(channel->SetParams(id, nullptr, nullptr, 0), ZEL_S_OK);
-        EXPECT_EQ(channel->GetParams(id, &value, nullptr, 0), ZEL_S_OK);
-    }
-    EXPECT_EQ(value, 5u);
-}
-
-// A transcoder's channel is told by SetConfigParams alone.
-TEST_F(ParamsTest, SettingsForAControllerAreNothingWithoutOne) {
-    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_VIDEO, 1000, 1);
-    for (const Param& param : kSet) {
-        if (param.side == kController) {
-            EXPECT_EQ(channel->SetParams(param.id, nullptr, nullptr, 3), ZEL_S_OK);
+TEST_F(ParamsTest, WhatCanBeAskedForIsAnswered) {
+    struct Question {
+        uint32_t id;
+        uint32_t length;
+        KivResult none, shorter, longer;
+        KivResult without_controller;
+    };
+    const Question questions[]{
+        {7, 16, kBad, kBad, kBad, kFail},    {20, 80, kBad, kBad, kBad, kFail},
+        {21, 744, kBad, kBad, kOk, kOk},     {22, 488, kBad, kBad, kBad, kFail},
+        {23, 660, kBad, kBad, kBad, kFail},  {37, 4, kBad, kBad, kOk, kFail},
+        {0x10012, 4, kBad, kBad, kBad, kOk}, {0x10017, 4, kBad, kBad, kBad, kOk},
+        {3, 8, kOk, kOk, kOk, kOk},
+    };
+    for (const bool has_controller : {true, false}) {
+        const KivPtr<CKivVideoSourceChannel> channel =
+            MakeSourceChannel(KIV_SOURCE_VIDEO, 1000, has_controller ? 0 : 1);
+        EXPECT_EQ(SetViewers(*channel, {{7, 1280, 720, 2500000}}), kOk);
+        for (const Question& question : questions) {
+            const auto ask = [&](uint32_t length) {
+                const std::unique_ptr<uint8_t[]> record(new uint8_t[length]{KIV_SOURCE_SHARE});
+                return channel->GetParams(question.id, nullptr, record.get(), length);
+            };
+            EXPECT_EQ(channel->GetParams(question.id, nullptr, nullptr, question.length), question.none)
+                << question.id;
+            EXPECT_EQ(ask(question.length - 1), question.shorter) << question.id;
+            EXPECT_EQ(ask(question.length), has_controller ? kOk : question.without_controller) << question.id;
+            const KivResult longer =
+                question.longer == kOk && !has_controller ? question.without_controller : question.longer;
+            EXPECT_EQ(ask(question.length + 1), longer) << question.id;
         }
+        EXPECT_EQ(channel->GetParams(KIV_VIDEO_CONTENT_DETECT_RESULT, nullptr, &m_time, 0), kBad);
+        KivSourceInfo camera{KIV_SOURCE_VIDEO, 0, 0, 0};
+        EXPECT_EQ(channel->GetParams(KIV_SOURCE_INFO, nullptr, &camera, sizeof(camera)), ZEL_E_NOTIMPL);
+        uint32_t hardware = 7;
+        EXPECT_EQ(channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);
+        EXPECT_EQ(hardware, 0u);
+        EXPECT_EQ(channel->GetParams(KIV_HARDWARE_ACCELERATOR, nullptr, nullptr, 0), kBad);
+    }
+}
+
+TEST_F(ParamsTest, EveryEncoderIsToldWhatWasSetBefore) {
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
+    const auto set = [&]<class T>(uint32_t id, uint32_t value, T record) {
+        channel->SetParams(id, &value, &record, sizeof(record));
+    };
+    set(KIV_ZEL_IDENTITY, 0, uint64_t{1} << 32 | 77);
+    set(KIV_ENTROPY_MODE, 1, 0);
+    set(KIV_VIDEO_ENCODE_SIMULCAST_AVC, 1, 0);
+    set(KIV_SCREEN_CONTENT_STRATEGY, 2, 0);
+    set(KIV_VIDEO_CONTENT_DETECT, 1, 0);
+    set(KIV_VIDEO_TEMPORAL_LAYER_NUM, 0, 3);
+    set(KIV_VIDEO_ENCODER_MULTI_THREAD, 0, uint16_t{2});
+    set(KIV_VIDEO_AV1_ENCODER_SPEED, 0, -1);
+    set(KIV_VIDEO_ADAPTIVE_FPS, 1, 0);
+    // Nine at most; one of them can change.
+    for (uint32_t id = 1; id <= 10; ++id) set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{10 + id, 1});
+    set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{12, 5});
+
+    Attach(*channel);
+    set(KIV_VIDEO_ENABLE_AV1, 1, 0);  // the codec may change
+    ASSERT_EQ(channel->StartSend(), kOk);
+    Deliver(*channel);
+    const std::string told = TakeOptions();
+    EXPECT_NE(told.find("21=4294967373 6=0 5=1 2=1 10=1 11=3 12=2 9=2 13=-1 22=0 15=1 29=0 26=0 27=0 record "
+                        "14=11:1 14=12:5 14=13:1 14=14:1 14=15:1 14=16:1 14=17:1 14=18:1 14=19:1"),
+              std::string::npos)
+        << told;
+
+    set(KIV_SUSPEND_INPUT, 1, 0);
+    Deliver(*channel);
+    EXPECT_EQ(TakeOptions(), "");
+    set(KIV_SUSPEND_INPUT, 0, 0);
+    Deliver(*channel);
+    EXPECT_NE(TakeOptions().find("picture"), std::string::npos);
+}
+
+// The record, word by word, that a channel without encode control makes of its host's configuration.
+TEST_F(ParamsTest, AConfigurationSaysHowToEncode) {
+    NotifyRecorder notices;
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_FILE, 1000, 1);
+    channel->SetNotifySink(&notices);
+    Attach(*channel);
+    const auto make = [](uint32_t kind, uint32_t outputs) {
+        KivSourceChannelConfig made{};
+        made.kind = kind;
+        made.output_num = outputs;
+        return made;
+    };
+    KivSourceChannelConfig config = make(7, 2);
+    const uint32_t outputs[2][13]{{0, 25, 1, 320, 180, 0x41700000, 11, 12, 66, 30, 0, 1, 200000},
+                                  {0, 25, 0, 640, 360, 0x41F00000, 21, 22, 77, 31, 60, 4, 800000}};
+    for (int i = 0; i < 2; ++i) std::memcpy(&config.outputs[i], outputs[i], sizeof(outputs[i]));
+    ASSERT_EQ(channel->SetConfigParams(&config), kOk);
+
+    std::array<uint32_t, 165> expected{};
+    const auto at = [&](uint32_t offset) -> uint32_t& { return expected[offset / 4]; };
+    at(0) = 7;
+    at(4) = at(32) = 2;
+    for (uint32_t i = 0; i < 2; ++i) {
+        const uint32_t* output = outputs[i];
+        at(8 + 4 * i) = at(36 + 4 * i) = i;
+        at(64 + 4 * i) = output[3];
+        at(88 + 4 * i) = output[4];
+        at(112 + 4 * i) = output[5];
+        at(136 + 4 * i) = at(160 + 4 * i) = at(332 + 4 * i) = output[12];
+        at(184 + 4 * i) = output[6];
+        at(208 + 4 * i) = output[7];
+        at(280 + 4 * i) = output[8] << 16 | output[9];
+        at(556 + 4 * i) = output[2];
+    }
+    at(304) = 4;
+    at(312) = 1;
+    at(316) = 60;
+    at(324) = ~0u;
+    EXPECT_EQ(std::memcmp(&m_encoder->record, expected.data(), sizeof(KivEncodeParam)), 0);
+    EXPECT_EQ(notices.Take(), (std::vector<std::string>{"param 2"}));
+
+    m_encoder->Take();
+    EXPECT_EQ(channel->SetConfigParams(&config), kOk);
+    EXPECT_EQ(TakeOptions(), "");  // nothing new
+    EXPECT_TRUE(notices.Take().empty());
+
+    for (const uint32_t count : {0u, 9u}) {
+        KivSourceChannelConfig refused = make(7, count);
+        EXPECT_EQ(channel->SetConfigParams(&refused), kBad);
+    }
+    KivSourceChannelConfig ignored = make(25, 8);
+    EXPECT_EQ(channel->SetConfigParams(&ignored), kOk);
+    EXPECT_EQ(ignored.output_num, 6u);
+    KivSourceChannelConfig kept{};
+    kept.reserved20[1] = 9;
+    EXPECT_EQ(channel->GetConfigParams(&kept), kOk);
+    config.reserved20[1] = 9;  // the caller's own
+    EXPECT_EQ(std::memcmp(&kept, &config, sizeof(config)), 0);
+}
+
+TEST_F(ParamsTest, StatisticsFollowTheCall) {
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
+    const auto identify = [&](uint64_t session_type, uint32_t call_id) {
+        uint64_t identity = session_type << 32 | call_id;
+        return channel->SetParams(KIV_ZEL_IDENTITY, nullptr, &identity, sizeof(identity));
+    };
+    const auto ratios = [](uint32_t kind, uint32_t call_id) {
+        return KivReadStatistics(kind, call_id, "SetSendingBuffer").size();
+    };
+    EXPECT_EQ(identify(1, 77), kOk);
+    EXPECT_EQ(identify(1, 77), ZEL_E_PLATFORM);  // it is there
+    channel->UpdateSendingBufferStatus(1, 0, 100, 6);
+    EXPECT_EQ(ratios(1, 77), 0u);  // no such stream
+    channel->UpdateSendingBufferStatus(1, 0, 100, 5);
+    EXPECT_EQ(ratios(1, 77), 6u);
+
+    EXPECT_EQ(identify(5, 78), kOk);
+    channel->UpdateSendingBufferStatus(1, 0, 100, 0);
+    EXPECT_EQ(ratios(1, 77), 0u);
+    EXPECT_EQ(ratios(17, 78), 6u);
+    KivTesting::FailNext("createVendraEntity", ZEL_E_FAIL);
+    EXPECT_EQ(identify(2, 79), kFail);
+    channel->UpdateSendingBufferStatus(1, 0, 100, 0);  // goes on without
+}
+
+TEST_F(ParamsTest, TheStoresTogglesCount) {
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_SHARE);
+    Attach(*channel);
+    EXPECT_EQ(channel->InitCallID(77), kOk);
+    EXPECT_EQ(TakeOptions(), "");  // nothing is said about it
+    KivTesting::SetFeatureToggle(zelStore::DisableQStar, true);
+    EXPECT_EQ(channel->InitCallID(77), kOk);
+    EXPECT_EQ(TakeOptions(), "29=1 ");
+
+    uint32_t size = 1600 << 16 | 900;
+    const auto capture = [&] {
+        KivTesting::TakeLog();
+        EXPECT_EQ(channel->SetParams(KIV_SOURCE_CAPTURER_SOURCE_INFO, nullptr, &size, sizeof(size)), kOk);
+        return KivTesting::TakeLog().find("ENCODECONTROL_CAPTURESOLUTION") != std::string::npos;
+    };
+    KivTesting::SetFeatureToggle(zelStore::Sharing5KOnDesktop, true);
+    EXPECT_FALSE(capture());
+    KivTesting::SetFeatureToggle(zelStore::Sharing5KOnDesktop, false);
+    EXPECT_TRUE(capture());
+
+    EXPECT_EQ(channel->InitZelConfig(77, 1, 0), kOk);
+    KivTesting::FailNext("InitZelConfig", ZEL_E_PLATFORM);
+    EXPECT_EQ(channel->InitZelConfig(77, 1, 0), kFail);
+}
+
+// For a camera every receiver must take AV1, of a shared screen's one is enough. Then it is the channel's own
+// record that hosts get, which has no stream before the first picture.
+TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
+    struct Case {
+        KivVideoSourceType source;
+        std::vector<bool> takes_av1;
+        bool expected;
+    };
+    const Case cases[]{
+        {KIV_SOURCE_VIDEO, {true, true}, true},         {KIV_SOURCE_VIDEO, {true, false, true}, false},
+        {KIV_SOURCE_SHARE, {false, true, false}, true}, {KIV_SOURCE_SHARE, {false, false}, false},
+        {KIV_SOURCE_SHARE_HIGH_FPS, {true}, true},      {KIV_SOURCE_FILE, {true}, false},
+    };
+    for (const Case& test : cases) {
+        const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(test.source);
+        SetUplink(*channel, 4000000);
+        KivSubscribedStreams streams =
+            Subscribe(std::vector<Viewer>(test.takes_av1.size(), {7, 1280, 720, 2500000}));
+        for (size_t i = 0; i < test.takes_av1.size(); ++i) {
+            streams.stStream[i].aVids[0] = static_cast<uint8_t>(7 + i);
+            streams.stStream[i].maxPicSize = test.takes_av1[i] ? 1280 * 720 : 0;
+        }
+        ASSERT_EQ(channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)), kOk);
+        KivEncodeParam param{};
+        ASSERT_EQ(channel->GetParams(KIV_VIDEO_ENCODE_PARAM, nullptr, &param, sizeof(param)), kOk);
+        EXPECT_EQ(param.mode_num == 0, test.expected) << test.source << " " << test.takes_av1.size();
     }
 }
 
