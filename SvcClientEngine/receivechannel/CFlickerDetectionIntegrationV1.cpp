@@ -39,9 +39,8 @@ KivResult CFlickerDetectionIntegrationV1::Process(IKivVideoSample* picture, uint
                                                   uint8_t* bShouldNotify, uint64_t tickNowMs) {
     BeginPicture(tickNowMs, bIsFlickering, bShouldNotify);
     const VPPictureInfo record = KivDescribeForVideoProcess(KivViewSample(picture));
-    KivResult result = VP_EResultToZEL(m_library.Process(VP_METHOD_FLICKER_V1, &record, nullptr, 0));
     bool flickers = false;
-    if (result == ZEL_S_OK) result = GetVerdict(VP_METHOD_FLICKER_V1, &flickers);
+    const KivResult result = Analyse(VP_METHOD_FLICKER_V1, record, nullptr, &flickers);
     if (result != ZEL_S_OK) return result;
 
     m_votes[m_pictures++ % kVoters] = flickers;

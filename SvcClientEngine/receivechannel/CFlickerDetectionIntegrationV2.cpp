@@ -36,11 +36,9 @@ KivResult CFlickerDetectionIntegrationV2::Process(IKivVideoSample* picture, uint
     record.elapsed = static_cast<uint32_t>(elapsed);
     VPPictureInfo before{};
     if (m_previous) before = KivDescribeForVideoProcess(KivViewSample(m_previous.Get()));
-    KivResult result =
-        VP_EResultToZEL(m_library.Process(VP_METHOD_FLICKER_V2, &record, m_previous ? &before : nullptr, 0));
-    m_previous = KivPtr(picture);
     bool flickers = false;
-    if (result == ZEL_S_OK) result = GetVerdict(VP_METHOD_FLICKER_V2, &flickers);
+    const KivResult result = Analyse(VP_METHOD_FLICKER_V2, record, m_previous ? &before : nullptr, &flickers);
+    m_previous = KivPtr(picture);
     if (result != ZEL_S_OK) return result;
     if (flickers != m_flickering) *bShouldNotify = 1;
     m_flickering = flickers;

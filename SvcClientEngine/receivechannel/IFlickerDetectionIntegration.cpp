@@ -45,19 +45,25 @@ uint64_t IFlickerDetectionIntegration::BeginPicture(uint64_t now, uint8_t* bIsFl
         Reset();
         *bShouldNotify = 1;
         *bIsFlickering = 0;
-        KivLogThis(
-            2,
-            "CFlickerDetectionIntegration::Process, Reset flicker detection parameters caused by timeout, "
-            "tickDiffMs = ",
-            elapsed);
+        KivLogThis(2, "CFlickerDetectionIntegrationV", GetVersion(),
+                   "::Process, Reset flicker detection parameters caused by timeout, tickDiffMs = ", elapsed);
+    } else if (now < last) {
+        KivLogEvery(30, 1, "CFlickerDetectionIntegrationV", GetVersion(), "::Process, tickNowMs (", now,
+                    ") < m_lastDoFlickerDetectTickMs (", last, ")!");
     }
     m_last_picture = now;
     return elapsed;
 }
 
-KivResult IFlickerDetectionIntegration::GetVerdict(VPMethod method, bool* flickering) {
+KivResult IFlickerDetectionIntegration::Analyse(VPMethod method, const VPPictureInfo& picture,
+                                                VPPictureInfo* previous, bool* flickering) {
     uint8_t verdict = 0;
-    const int32_t result = m_library.GetOption(method, VP_OPTION_FLICKER_VERDICT, &verdict);
+    int32_t result = m_library.Process(method, &picture, previous, 0);
+    if (result == VP_RET_SUCCESS) result = m_library.GetOption(method, VP_OPTION_FLICKER_VERDICT, &verdict);
+    if (result != VP_RET_SUCCESS) {
+        KivLogEvery(30, 0, "CFlickerDetectionIntegrationV", GetVersion(),
+                    "::Process, flicker detection failure!, ret=", result);
+    }
     *flickering = verdict == 1;
     return VP_EResultToZEL(result);
 }

@@ -28,7 +28,8 @@ protected:
     // After a long pause everything begins anew. Milliseconds since the last picture; 0 for the first, and when
     // the clock fell back.
     uint64_t BeginPicture(uint64_t now, uint8_t* bIsFlickering, uint8_t* bShouldNotify);
-    KivResult GetVerdict(VPMethod method, bool* flickering);
+    // What the library says of a picture.
+    KivResult Analyse(VPMethod method, const VPPictureInfo& picture, VPPictureInfo* previous, bool* flickering);
 
     IVideoProcess& m_library;
     bool m_initialized = false;

@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr float kLeastChange = 0.004f;  // a picture: 0.4 %
+constexpr float kLeastChange = 0.0018f;  // a picture; a coder leaves no more of lamps that swing by 2 %
+constexpr float kLargestShare = 0.4f;    // of a single picture: cuts and switched lamps change all at once
 constexpr float kAboveMovement = 1.5f;
 constexpr int kBlackLevel = 16;
 constexpr int kYesAfter = 10;
@@ -66,17 +67,21 @@ FlickerMethod::Change FlickerMethod::Compare(const Brightness& before, const Bri
 
 bool FlickerMethod::Flickers() const {
     if (m_count < kPictures) return false;
-    float total = 0, left = 0, movement = 0;
-    for (int row = 0; row < kRows; ++row) {
-        float sum = 0;
-        for (const Change& change : m_changes) {
-            total += std::abs(change.rows[row]);
-            sum += change.rows[row];
+    std::array<float, kRows> sums{};
+    float total = 0, largest = 0, movement = 0, left = 0;
+    for (const Change& change : m_changes) {
+        float changed = 0;
+        for (int row = 0; row < kRows; ++row) {
+            changed += std::abs(change.rows[row]);
+            sums[row] += change.rows[row];
         }
-        left += std::abs(sum);
+        total += changed;
+        largest = std::max(largest, changed);
+        movement += change.movement * kRows;
     }
-    for (const Change& change : m_changes) movement += change.movement * kRows;
-    return total > kLeastChange * kPictures * kRows && left < total / 2 && total > kAboveMovement * movement;
+    for (const float sum : sums) left += std::abs(sum);
+    return total > kLeastChange * kPictures * kRows && largest < kLargestShare * total && left < total / 2 &&
+           total > kAboveMovement * movement;
 }
 
 int32_t FlickerMethod::Process(const VPPictureInfo* source, VPPictureInfo* previous) {

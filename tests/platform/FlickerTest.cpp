@@ -37,6 +37,7 @@ const Scene kScenes[] = {
     {"fade", [](int, int time) { return 1 - 0.01 * time; }},
     {"cut", [](int, int time) { return time < 25 ? 1.0 : 0.5; }},
     {"switched lamp", [](int, int time) { return time / 20 % 2 ? 1.3 : 1.0; }},
+    {"lamp switched quickly", [](int, int time) { return time / 5 % 2 ? 1.3 : 1.0; }},
     {"hunting exposure", [](int, int time) { return 1 + 0.05 * std::sin(time / 8.0); }},
 };
 
