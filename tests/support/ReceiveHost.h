@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "CKivVideoListenChannel.h"
+#include "CallNotes.h"
 #include "CodecSession.h"
 #include "KivChannelParam.h"
 
@@ -66,7 +67,7 @@ public:
 };
 
 // Writes down what it hears, in one text a call.
-class ListenRecorder : public IKivVideoListenChannelNotifySink {
+class ListenRecorder : public IKivVideoListenChannelNotifySink, public CallNotes {
 public:
     KivResult OnRequestKeyFrame(uint32_t time_stamp, uint32_t, uint8_t, uint8_t* request) override {
         if (on_key_frame) on_key_frame(time_stamp);
@@ -93,29 +94,8 @@ public:
         return Note("flicker " + std::to_string(flickering));
     }
 
-    std::vector<std::string> Take() {
-        const std::lock_guard guard(lock);
-        return std::exchange(notes, {});
-    }
-    int Count(const std::string& prefix) {
-        const std::lock_guard guard(lock);
-        return static_cast<int>(
-            std::ranges::count_if(notes, [&](const std::string& note) { return note.starts_with(prefix); }));
-    }
-
-    std::mutex lock;
-    std::vector<std::string> notes;
-    std::function<void(const std::string&)> on_note;
     std::function<void(uint32_t)> on_key_frame;
     uint8_t* host_request = nullptr;
-
-private:
-    KivResult Note(std::string note) {
-        if (on_note) on_note(note);
-        const std::lock_guard guard(lock);
-        notes.push_back(std::move(note));
-        return ZEL_S_OK;
-    }
 };
 
 // A unit as the receiver's stack completes it.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "CKivVideoSourceChannel.h"
+#include "CallNotes.h"
 #include "CodecSession.h"
 #include "IKivRtpChannel.h"
 #include "KivChannelParam.h"
@@ -88,7 +89,7 @@ public:
 };
 
 // Writes down what it hears, in one text a call.
-class NotifyRecorder : public IKivVideoSourceChannelNotifySink {
+class NotifyRecorder : public IKivVideoSourceChannelNotifySink, public CallNotes {
 public:
     KivResult OnSourceParameterChanged(uint32_t, uint32_t kind, uint64_t value) override {
         return Note(kind == KIV_SOURCE_CHANNEL_ENCODED_PARAMETER
@@ -126,28 +127,6 @@ public:
     KivResult OnEncodeLimit(uint32_t subscribed, uint32_t encoded, uint32_t reason) override {
         return Note("limit " + std::to_string(subscribed) + " " + std::to_string(encoded) + " " +
                     std::to_string(reason));
-    }
-
-    std::vector<std::string> Take() {
-        const std::lock_guard guard(lock);
-        return std::exchange(notes, {});
-    }
-    int Count(const std::string& prefix) {
-        const std::lock_guard guard(lock);
-        return static_cast<int>(
-            std::ranges::count_if(notes, [&](const std::string& note) { return note.starts_with(prefix); }));
-    }
-
-    std::mutex lock;
-    std::vector<std::string> notes;
-    std::function<void(const std::string&)> on_note;
-
-private:
-    KivResult Note(std::string note) {
-        if (on_note) on_note(note);
-        const std::lock_guard guard(lock);
-        notes.push_back(std::move(note));
-        return ZEL_S_OK;
     }
 };
 
