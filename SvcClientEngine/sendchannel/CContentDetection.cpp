@@ -140,7 +140,10 @@ bool CContentDetection::IsDue(float input_fps) {
         }
     }
     if (m_banded_fps < 3) return true;
-    if (static_cast<float>(m_since_burst) > static_cast<float>(m_pause_s) * m_banded_fps) m_since_burst = 0;
+    if (static_cast<float>(m_since_burst) > static_cast<float>(m_pause_s) * m_banded_fps) {
+        m_since_burst = 0;
+        m_detected = 0;  // so that the burst's verdict doesn't wait for the next one
+    }
     return m_since_burst++ < kBurst;
 }
 

@@ -7,6 +7,7 @@
 namespace torva {
 
 void CKivVideoSourceChannel::SetSourceType(int32_t type) {
+    const std::lock_guard lock(m_encoder.Lock());
     const int32_t before = m_source.source_type;
     if (m_source.app_type == 0 && !m_controller) {
         m_controller = KivAdopt(CreateEncodeController(KIV_ENCODE_CONTROLLER_SIMULCAST));
@@ -24,7 +25,6 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
                    "CKivVideoSourceChannel::SetSourceType newSourceType = ", type, " preSourceType = ", before);
         m_source.source_type = type;
         if (type == KIV_SOURCE_SHARE) m_sending_buffer.Clear();
-        const std::lock_guard lock(m_encoder.Lock());
         const KivSourceInfo info = m_encoder.SourceInfo().Use([=](KivSourceInfo& source) {
             source.nType = type;
             return source;

@@ -141,6 +141,7 @@ struct CKivVideoSourceChannel::Params {
     KivResult SetSourceInfo(uint32_t, void* record) {
         const KivSourceInfo info = As<KivSourceInfo>(record);
         if (SharesByPictureSize()) channel.m_switch.Flush();
+        const std::lock_guard lock(encoder.Lock());  // the worker compares the camera's pictures with it
         encoder.SourceInfo().Set(info);
         return channel.SetSourceInfo(info);
     }

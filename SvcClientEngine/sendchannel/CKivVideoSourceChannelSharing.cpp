@@ -44,6 +44,11 @@ void CKivVideoSourceChannel::SetRoiInfoToEncForMeta(IKivVideoSample* picture) {
                                 .height = regions.picture.height,
                                 .people_focus = 1};
     m_encoder.SetOption(ENCODER_CONFIG_SEI_META_INFO, &record);
+    if (regions.count > 0) {
+        KivLogThis(3, "CKivVideoSourceChannel::SetRoiInfoToEncForMeta[SEI_META_INFO][ML_ROI] group x=",
+                   regions.rects[0].x, " h =", regions.rects[0].height, " face x= ", regions.rects[1].x,
+                   " roi num = ", regions.count, " video width=", record.width, "video height=", record.height);
+    }
 }
 
 }  // namespace torva

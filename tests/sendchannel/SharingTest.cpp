@@ -104,5 +104,58 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
     }
 }
 
+// What a shared screen shows is said by the detector, by the host's preference or, while nothing is detected,
+// by the host. The host hears who said it, and the viewers' pictures begin anew.
+TEST(Sharing, SettlesWhatItShows) {
+    const KivTestScope scope;
+    uint64_t now = 50000;
+    KivTesting::SetTime(now * 1000);
+    SendCall call(KIV_SOURCE_SHARE);
+    ASSERT_EQ(SetViewers(*call.channel, {{1, 640, 360, 1000000, 15}}), ZEL_S_OK);
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    const struct {
+        KivChannelParam param;
+        uint32_t value;
+        bool film;
+        const char* told;
+        uint32_t type;  // that was settled last; 0: none yet
+        int key_frames;
+    } steps[] = {
+        {KIV_VIDEO_CONTENT_DETECT, 1, false, "content 1 4", 0, 1},  // as it was; the stream begins
+        {KIV_VIDEO_CONTENT_DETECT_FROM_SHARE_ENGINE, 1, true, "content 2 2", 2, 1},
+        {KIV_CHANGE_SHARING_CONTENT_TYPE, 2, false, "content 1 2", 1, 1},  // the detector overrules it
+        {KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 2, false, "content 2 3", 2, 1},
+        {KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0, false, "content 1 2", 1, 1},
+        {KIV_VIDEO_CONTENT_DETECT, 0, true, "", 1, 0},
+        {KIV_CHANGE_SHARING_CONTENT_TYPE, 2, true, "content 2 4", 2, 1},
+    };
+    int time = 0;
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        call.notices.Take();
+        ASSERT_EQ(call.channel->SetParams(step.param, &step.value, nullptr, 0), ZEL_S_OK);
+        const uint64_t begin = now;
+        std::optional<uint64_t> told_after;
+        std::string last_told;
+        for (; now < begin + 9000; now += 100, ++time) {
+            call.Deliver(step.film ? MakePicture(640, 360, time * 3) : Page(640, 360, time / 10), now);
+            KivTesting::AdvanceTime(100000);
+            for (const std::string& note : call.notices.Take()) {
+                if (!note.starts_with("content")) continue;
+                last_told = note;
+                if (note == step.told && !told_after) told_after = now - begin;
+            }
+        }
+        EXPECT_EQ(last_told, step.told);
+        // Seven pictures in a row every three seconds.
+        EXPECT_LT(told_after.value_or(*step.told ? 9000 : 0), 4000u);
+        EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), step.type);
+        const auto& pictures = call.rtp.received[1];
+        EXPECT_EQ(std::ranges::count_if(
+                      pictures, [&](const auto& it) { return it.key_picture && it.time_stamp >= begin; }),
+                  step.key_frames);
+    }
+}
+
 }  // namespace
 }  // namespace kivtest

@@ -5,6 +5,10 @@
 #include "MetadataPayload.h"
 #include "SeiUnit.h"
 
+void CMetadataUnits::AllowMasks(bool allow) {
+    if (std::exchange(m_masks, allow) && !allow) m_units[kRectInfo].fresh = false;
+}
+
 void CMetadataUnits::SetImmersive(CodecImmersiveRecord record) {
     if (!m_masks) {
         if (record.kind == immersive::IMMERSIVE_MASK) return;

@@ -11,7 +11,7 @@ class CMetadataUnits {
 public:
     enum Kind { kRectInfo, kMetaInfo, kKinds };
 
-    void AllowMasks(bool allow) { m_masks = allow; }
+    void AllowMasks(bool allow);  // false: a mask that waits for the next picture is left out, too
     void SetImmersive(CodecImmersiveRecord record);
     void SetRegions(const CodecROIRecord& regions);
 
