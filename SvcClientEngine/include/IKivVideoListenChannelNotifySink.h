@@ -37,7 +37,9 @@ public:
     virtual KivResult OnRenderIndication(uint32_t source_id) = 0;
     virtual KivResult OnStreamNotify(uint32_t source_id, uint32_t notice, uint32_t value) = 0;
     virtual KivResult OnKeyFrameRequestTimeout() = 0;  // none came within three minutes
-    virtual KivResult OnOcrResult(const KivOcrRecord* record) = 0;
+    // What RunOcr found in the picture with that time stamp; `request` is the caller's.
+    virtual KivResult OnOcrResult(uint32_t time_stamp, int32_t count, uint32_t request,
+                                  const KivOcrRecord* records) = 0;
     virtual KivResult OnChannelEvent(uint32_t code, uint32_t value) = 0;  // ZEL_E_VIDEO_DECODED_ONLY
     // Where the camera picture lies on the shared screen: as KivSharedRegionRecord. Both sizes of -1: nowhere.
     virtual KivResult OnVideoOverlapShareFramePos(const int32_t position[7], const int32_t* reserved) = 0;

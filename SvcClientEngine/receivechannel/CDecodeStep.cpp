@@ -106,12 +106,16 @@ CDecodeStep::Statistics CDecodeStep::GetStatistics() {
 
 void CDecodeStep::Start() {
     m_reset = false;
+    m_begins = true;
+    const std::lock_guard lock(m_mutex);
+    m_statistics = {};
+}
+
+void CDecodeStep::Begin() {
     m_last_rtp_time_stamp.reset();
     m_play_control = {};
     m_holds = 0;
     m_settings.hidden = false;
-    const std::lock_guard lock(m_mutex);
-    m_statistics = {};
 }
 
 // The first one stays until it is taken away itself.
@@ -129,6 +133,14 @@ bool CDecodeStep::SetAVSyncer(IKivAVSyncer* syncer) {
 }
 
 bool CDecodeStep::OnFrameReady(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+    if (m_busy.exchange(true)) return false;
+    if (m_begins.exchange(false)) Begin();
+    const bool done = TakeFrame(buffer, frame);
+    m_busy = false;
+    return done;
+}
+
+bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
     if (AVSync(buffer, frame) == Due::kLater) return false;
     const KivFrameInfo& info = frame.GetInfo();
     if (frame.GetLayers().empty()) return true;

@@ -55,6 +55,8 @@ private:
     };
     enum class Due { kNow, kLater };
 
+    void Begin();
+    bool TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);
     std::shared_ptr<Decoder> GetRunning();
     std::shared_ptr<Decoder> MakeDecoder(uint32_t codec_type);
     void OnDecoderChanged();
@@ -82,6 +84,9 @@ private:
     CKivHostLink<IKivVideoTransport> m_transport;
     CKivHostLink<IKivAVSyncer> m_syncer;
     std::atomic<bool> m_reset{false};
+    std::atomic<bool> m_begins{true};
+    // A frame is in work. A blocked consumer may hold one of the last run, on another thread.
+    std::atomic<bool> m_busy{false};
 
     std::mutex m_mutex;  // guards these two
     std::shared_ptr<Decoder> m_decoder;

@@ -246,8 +246,16 @@ void CKivVideoListenChannel::RequestRenderIndication(bool request) {
     m_parts->notifier.RequestRenderIndication(request);
 }
 
-KivResult CKivVideoListenChannel::RunOcr(IKivVideoSample* sample, uint32_t) {
-    return sample ? ZEL_E_NOTIMPL : ZEL_E_INVALIDARG;
+KivResult CKivVideoListenChannel::RunOcr(IKivVideoSample* sample, uint32_t request) {
+    if (!sample) return ZEL_E_INVALIDARG;
+    const std::shared_ptr<CListenParts> parts = m_parts;
+    KivVideoFormat format;
+    sample->GetVideoFormat(&format);
+    // Without a text reader no picture has texts.
+    parts->notifier.Tell([&](IKivVideoListenChannelNotifySink& sink) {
+        sink.OnOcrResult(format.timestamp, 0, request, nullptr);
+    });
+    return ZEL_S_OK;
 }
 
 void CKivVideoListenChannel::DeliverSample(IKivVideoSample* sample) {

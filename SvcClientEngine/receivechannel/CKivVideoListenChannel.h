@@ -77,7 +77,7 @@ public:
                                uint32_t flags) override;
     KivResult SetRTPChannel(IKivRtpChannel* channel) override;
     void RequestRenderIndication(bool request) override;
-    KivResult RunOcr(IKivVideoSample* sample, uint32_t time_stamp) override;
+    KivResult RunOcr(IKivVideoSample* sample, uint32_t request) override;
     KivResult InitZelConfig(uint32_t call_id, uint32_t session_type, uint32_t direction) override;
     void DeliverSample(IKivVideoSample* sample) override;
 

@@ -63,8 +63,8 @@ void CListenNotifier::Stop() {
         const std::lock_guard lock(m_mutex);
         m_iBlockStatus = -1;
         m_block_changed = false;
-        if (m_immersive) m_position = kNowhere;
-        left = m_immersive || m_flicker;
+        if (std::exchange(m_immersive, false)) m_overlay_ended = true;
+        left = m_overlay_ended || m_flicker;
     }
     if (left) m_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1);
 }
@@ -85,8 +85,6 @@ void CListenNotifier::OnTimer(CKoTimerWrapperID* timer) {
     if (!m_running) {
         TellFlickerWord();
         OnImmersiveNotificationTimer();
-        const std::lock_guard lock(m_mutex);
-        m_immersive = false;
     } else if (timer == &m_immersive_timer) {
         OnImmersiveNotificationTimer();
     } else {
@@ -135,7 +133,12 @@ void CListenNotifier::OnKeyFrameReceived() {
 
 void CListenNotifier::SetRequest(uint32_t rtp_time_stamp, uint32_t ssrc, bool ssrc_changed) {
     const std::lock_guard lock(m_mutex);
-    m_request = {rtp_time_stamp, ssrc, ssrc_changed};
+    m_request = {rtp_time_stamp, ssrc, m_request.ssrc_changed || ssrc_changed};  // since the last request
+}
+
+void CListenNotifier::ClearRequest() {
+    const std::lock_guard lock(m_mutex);
+    m_request = {};
 }
 
 void CListenNotifier::RequestKeyFrames(uint64_t now) {
@@ -294,7 +297,7 @@ void CListenNotifier::OnPosition(const int32_t position[7]) {
                   position[5],
                   static_cast<uint32_t>(position[6])};
     m_position_time = KivNowMs();
-    m_immersive = position[0] != -1 || position[1] != -1;
+    m_immersive = m_running && (position[0] != -1 || position[1] != -1);
 }
 
 KivSharedRegionRecord CListenNotifier::GetPosition() {
@@ -306,11 +309,15 @@ void CListenNotifier::OnImmersiveNotificationTimer() {
     KivSharedRegionRecord position;
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_immersive) return;
-        if (KivNowMs() - m_position_time > kPositionTimeoutMs) {
+        bool ended = std::exchange(m_overlay_ended, false);
+        if (m_immersive && KivNowMs() - m_position_time > kPositionTimeoutMs) {
             m_immersive = false;
-            m_position = kNowhere;
+            ended = true;
             KivLogThis(2, "CKivVideoListenChannel::OnTimer, immersive OnVideoOverlapShareFramePos timeout!!!");
+        }
+        if (!m_immersive) {
+            if (!ended) return;
+            m_position = kNowhere;
         }
         position = m_position;
     }

@@ -34,7 +34,7 @@ public:
     void OnKeyFrameLost();
     void OnKeyFrameReceived();
     void SetRequest(uint32_t rtp_time_stamp, uint32_t ssrc, bool ssrc_changed);  // what the next one says
-    void ClearRequest() { SetRequest(0, 0, false); }
+    void ClearRequest();
 
     // Pictures
     void OnPicture();  // shown
@@ -107,6 +107,7 @@ private:
     KivSharedRegionRecord m_position{};
     uint64_t m_position_time = 0;  // ms
     bool m_immersive = false;
+    bool m_overlay_ended = false;      // by Stop; the host has to hear it
     std::optional<Flicker> m_flicker;  // to be told
     Flicker m_told{};                  // the last word
     bool m_wants_indication = false;

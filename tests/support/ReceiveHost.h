@@ -85,7 +85,9 @@ public:
         return Note("stream " + std::to_string(notice) + " " + std::to_string(value));
     }
     KivResult OnKeyFrameRequestTimeout() override { return Note("timeout"); }
-    KivResult OnOcrResult(const KivOcrRecord*) override { return Note("ocr"); }
+    KivResult OnOcrResult(uint32_t, int32_t count, uint32_t request, const KivOcrRecord*) override {
+        return Note("ocr " + std::to_string(count) + " " + std::to_string(request));
+    }
     KivResult OnChannelEvent(uint32_t code, uint32_t) override { return Note("event " + std::to_string(code)); }
     KivResult OnVideoOverlapShareFramePos(const int32_t position[7], const int32_t*) override {
         return Note("position " + std::to_string(position[0]) + " " + std::to_string(position[2]));

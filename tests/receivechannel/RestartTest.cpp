@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "H264Units.h"
+#include "ReceiveHost.h"
+
+namespace kivtest {
+namespace {
+
+// One thread of the host still waits in Stop for a consumer while another one starts the channel again.
+TEST(Restart, BeginsWhileStopStillWaits) {
+    const KivTestScope scope;
+    KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+    ListenRecorder heard;
+    channel->SetNotifySink(&heard);
+    bool first = true;
+    KivPtr<PictureRecorder> shown(new PictureRecorder);
+    shown->on_picture = [&](IKivVideoSample*) {
+        if (std::exchange(first, false)) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    };
+    channel->AppendVideoDeliverer(shown.Get());
+    ASSERT_EQ(channel->Start(), ZEL_S_OK);
+
+    uint16_t number = 0;
+    const auto feed = [&] {  // key frames
+        Bytes picture = kSpsWithColours;
+        picture.insert(picture.end(), kPicture.begin(), kPicture.end());
+        KivEncodedUnit unit{};
+        unit.rtp_time_stamp = ++number * 3000u;
+        unit.codec = KIV_RTP_H264;
+        unit.data = picture.data() + 4;
+        unit.length = static_cast<uint32_t>(picture.size() - 4);
+        unit.end_of_frame = 1;
+        channel->OnRecvMediaData(&unit, &number);
+    };
+    feed();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::thread stopping([&] { channel->Stop(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ASSERT_EQ(channel->Start(), ZEL_S_OK);
+    channel->ResetDecoderState();
+    for (int i = 0; i < 5; ++i) feed();
+    stopping.join();
+
+    heard.Take();
+    const uint8_t on = 1;
+    channel->SetOption(ListenChannelOption_RequestIDR, &on);
+    const size_t before = shown->Count();
+    for (int i = 0; i < 5; ++i) feed();
+    EXPECT_TRUE(shown->WaitFor(before + 5));
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_GT(heard.Count("key"), 0);
+    channel.Reset();
+}
+
+}  // namespace
+}  // namespace kivtest
