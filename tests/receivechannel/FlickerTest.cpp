@@ -163,9 +163,9 @@ TEST_P(FlickerCallTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
         LoopCall call(KIV_SOURCE_VIDEO, kWidth, kHeight);
         uint32_t on = 1;
         ASSERT_EQ(call.receiver->SetParams(KIV_ENABLE_FLICKER_DETECTION, &on, nullptr, 0), ZEL_S_OK);
-        call.heard.on_note = [&](const std::string& note) {
+        call.heard.OnNote([&](const std::string& note) {
             if (note == "flicker 1" && told_after == 0) told_after = call.shown->Count();
-        };
+        });
         call.Start(500000);
         call.loss = scene.loss;
         for (int time = 0; time < 60; ++time) {

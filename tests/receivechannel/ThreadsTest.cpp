@@ -55,7 +55,7 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
     for (int i = 0; i < kChannels; ++i) {
         hosts.push_back(std::make_unique<Host>());
         Host& host = *hosts.back();
-        host.heard.on_note = [&](const std::string&) { const std::lock_guard guard(host.lock); };
+        host.heard.OnNote([&](const std::string&) { const std::lock_guard guard(host.lock); });
         host.channel = MakeListenChannel(i % 5 != 0, KIV_CODEC_H264, i);
         host.channel->SetNotifySink(&host.heard);
         host.channel->Start();
@@ -161,7 +161,7 @@ TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
         if (round % 3) {
             shown->on_picture = [end](IKivVideoSample*) { end(); };
         } else {
-            host.heard.on_note = [end](const std::string&) { end(); };
+            host.heard.OnNote([end](const std::string&) { end(); });
         }
         const KivPtr<CKivVideoListenChannel> stack = host.channel;
         stack->SetNotifySink(&host.heard);

@@ -12,10 +12,10 @@ namespace {
 class BusyHost {
 public:
     BusyHost() {
-        call.notices.on_note = [this](const std::string&) {
+        call.notices.OnNote([this](const std::string&) {
             const std::lock_guard guard(lock);
             ++heard;
-        };
+        });
     }
     template <class Function>
     void Locked(Function function) {
@@ -182,8 +182,11 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
         for (int round = 0; round < 10; ++round) {
             SendCall call;
             std::atomic<bool> ended{false};
+            std::atomic<bool> delivered{false};  // so that the reference which goes is the last one
             const auto finish = [&] {
-                if (!ended.exchange(true)) call.channel.Reset();
+                if (ended.exchange(true)) return;
+                delivered.wait(false);
+                call.channel.Reset();
             };
             KivPtr<Preview> preview(new Preview([&] {
                 if (end == kInPreview) finish();
@@ -192,11 +195,10 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
             call.channel->AppendVideoDeliverer(preview.Get());
             ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
             if (end == kInUnit) call.rtp.on_unit = [&](const KivEncodedUnit&) { finish(); };
-            if (end == kInNotice) call.notices.on_note = [&](const std::string&) { finish(); };
-            {
-                const KivPtr<CKivVideoSourceChannel> held = call.channel;
-                if (held) held->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, round), 1000).Get());
-            }
+            if (end == kInNotice) call.notices.OnNote([&](const std::string&) { finish(); });
+            call.channel->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, round), 1000).Get());
+            delivered = true;
+            delivered.notify_all();
             for (int i = 0; i < 5000 && call.rtp.references > 0; ++i) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
             }
