@@ -2,8 +2,8 @@
 
 namespace torva {
 
-KivResult KivCheckParam(const char* call, const char* name, const KivParamShape& shape, const uint32_t* value,
-                        void** record, uint32_t length) {
+KivResult KivCheckParam(const char* call, const char* name, const void* channel, const KivParamShape& shape,
+                        const uint32_t* value, void** record, uint32_t length) {
     const bool fits = *record && length == shape.length;
     KivResult result = shape.reads_value && !value ? ZEL_E_INVALIDARG : ZEL_S_OK;
     switch (shape.kind) {
@@ -31,7 +31,8 @@ KivResult KivCheckParam(const char* call, const char* name, const KivParamShape&
     }
     if (result != ZEL_S_OK && shape.log_level >= 0) {
         KivLog(shape.log_level, call, "(", name, ") Invalid parameters, dwValue = ", value ? *value : 0,
-               ", pParam = ", static_cast<const void*>(*record), ", size = ", length, ", result = ", result);
+               ", pParam = ", static_cast<const void*>(*record), ", size = ", length, ", result = ", result,
+               " [this=", channel, "]");
     }
     return result;
 }

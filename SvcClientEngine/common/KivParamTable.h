@@ -49,9 +49,9 @@ struct KivParam {
 };
 
 // Whether value and record suit the parameter. A record that isn't needed, or an unfit optional one, is
-// cleared.
-KivResult KivCheckParam(const char* call, const char* name, const KivParamShape& shape, const uint32_t* value,
-                        void** record, uint32_t length);
+// cleared. `channel` is for the log.
+KivResult KivCheckParam(const char* call, const char* name, const void* channel, const KivParamShape& shape,
+                        const uint32_t* value, void** record, uint32_t length);
 
 // For the log: the record's first word says what most are about.
 inline uint32_t KivFirstWord(const void* record, uint32_t length) {
@@ -60,18 +60,19 @@ inline uint32_t KivFirstWord(const void* record, uint32_t length) {
     return word;
 }
 
-// Carries a call out by its row. False: the table has none.
+// Carries a call out by its row. False: the table has none. The owner's `channel` is what the log tells of.
 template <class Owner, size_t kRows>
 bool KivRunParam(const KivParam<Owner> (&table)[kRows], const char* call, Owner& owner, uint32_t id,
                  const uint32_t* value, void* record, uint32_t length, KivResult* result) {
     const auto* row = std::find_if(table, table + kRows, [=](const auto& entry) { return entry.id == id; });
     if (row == table + kRows) return false;
-    *result = KivCheckParam(call, row->name, row->shape, value, &record, length);
+    *result = KivCheckParam(call, row->name, &owner.channel, row->shape, value, &record, length);
     if (*result != ZEL_S_OK) return true;
     const uint32_t given = value ? *value : 0;
     *result = (owner.*row->method)(given, record);
     KivLog(2, call, "(", row->name, ") dwValue = ", given,
-           ", pParam[0] = ", KivFirstWord(record, row->shape.length), ", result = ", *result);
+           ", pParam[0] = ", KivFirstWord(record, row->shape.length), ", result = ", *result,
+           " [this=", static_cast<const void*>(&owner.channel), "]");
     return true;
 }
 

@@ -42,4 +42,28 @@ struct KivSourceChannelConfig {
 static_assert(sizeof(KivSourceChannelConfig) == 1008 && offsetof(KivSourceChannelConfig, output_num) == 28);
 static_assert(offsetof(KivSourceChannelConfig, reserved992) == 992);
 
+// What a channel gives back before its host has set anything.
+constexpr KivSourceChannelConfig KivDefaultSourceConfig() {
+    KivSourceChannelConfig config{.kind = 7,
+                                  .width = 176,
+                                  .height = 144,
+                                  .frame_rate = 15,
+                                  .reserved16 = 0,
+                                  .reserved20 = {},
+                                  .output_num = 6,
+                                  .outputs = {},
+                                  .reserved992 = {2, 0, 98, 111}};
+    for (KivSourceOutput& output : config.outputs) {
+        output.kind = 25;
+        output.codec_type = 1;
+        output.width = config.width;
+        output.height = config.height;
+        output.frame_rate = config.frame_rate;
+        output.key_frame_interval = 15;
+        output.rc_mode = 2;
+        output.bitrate = 96000;
+    }
+    return config;
+}
+
 }  // namespace torva

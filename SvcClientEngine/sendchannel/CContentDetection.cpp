@@ -18,8 +18,13 @@ std::atomic<uint32_t> g_total_ms{0};
 
 }  // namespace
 
-void CContentDetection::Start() {
+void CContentDetection::Start(IVideoProcess* library) {
     const uint32_t type = m_begins_with_motion ? KIV_CONTENT_MOTION : KIV_CONTENT_TEXT;
+    m_since_burst = m_detected = 0;
+    if (library) {  // what was shared before says nothing
+        const bool started = true;
+        library->SetOption(VP_METHOD_CONTENT_DETECTION, VP_OPTION_CONTENT_STARTED, &started);
+    }
     const std::lock_guard lock(m_mutex);
     m_source.content_type = m_reported = type;
 }

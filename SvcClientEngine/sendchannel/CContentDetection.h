@@ -39,10 +39,10 @@ public:
 
     explicit CContentDetection(KivSourceSettings& source) : m_source(source) {}
 
-    void Start();  // sending begins
     void BeginWithMotion(bool motion) { m_begins_with_motion = motion; }
 
-    // Settings. Whoever has a library holds the encoder lock and passes it, so that its detector hears of them.
+    // Whoever has a library holds the encoder lock and passes it, so that its detector hears of these.
+    void Start(IVideoProcess* library);  // sending begins
     void Enable(bool on, IVideoProcess* library);
     // With a type: only if that is the one reported last.
     void EnableByShareEngine(bool on, const uint32_t* type, IVideoProcess* library);

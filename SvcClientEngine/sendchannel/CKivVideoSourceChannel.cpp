@@ -116,8 +116,8 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
 
 KivResult CKivVideoSourceChannel::StartSend() {
     const HostCall call(this);
-    m_content.Start();
     const std::lock_guard lock(m_encoder.Lock());
+    m_content.Start(m_preparation.GetLibrary());
     m_source.started = true;
     m_preparation.ForgetSmallSource();
     m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);

@@ -131,6 +131,7 @@ private:
     };
 
     struct Params;
+    void SetIdentity(const zel::ZELIdentity& identity);
 
     ~CKivVideoSourceChannel() override;
     void OnLastRelease() override;
@@ -140,7 +141,8 @@ private:
     void SetSourceType(int32_t type);
     KivResult SetSourceInfo(const KivSourceInfo& info);
     bool AllowsAV1() const;  // by source, vetoes and what this build can do
-    bool UpdateSendAV1();    // true: the decision changed
+    bool MayChangeCodec() const;
+    bool UpdateSendAV1();  // true: the decision changed
     KivResult CreateEncoder();
     KivResult RecreateEncoder();
     void UpdateCodecOptions();
@@ -151,11 +153,12 @@ private:
     void UpdateDenoiseType(const KivCameraCapability& capability);
     bool IsDenoiseAllowed() const;
 
-    // A picture's way (CKivVideoSourceChannelFrame.cpp). The worker's, with the encoder lock held.
+    // A picture's way (CKivVideoSourceChannelFrame.cpp). The worker's, from EncodePicture on with the encoder
+    // lock held.
     bool HoldsPictures() override;
     void OnPicture(IKivVideoSample* sample) override { InputMediaFrame(sample); }
     KivResult InputMediaFrame(IKivVideoSample* sample);
-    KivResult EncodePicture(IKivVideoSample* delivered);
+    KivResult EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp);
     void CarryOutRequests();
     void AskForKeyFrames(CEncoderRequests::Streams streams);
     void FollowCamera(const KivVideoFormat& format);
@@ -233,7 +236,7 @@ private:
     CContentDetection m_content;
     CKivVideoProcessPeopleFocus m_people{true};
     KivPtr<IKivEncodeController> m_controller;  // from Initialize to the end; none with an application type
-    KivGuarded<KivSourceChannelConfig> m_config;
+    KivGuarded<KivSourceChannelConfig> m_config{KivDefaultSourceConfig()};
     CKoTimerWrapperID m_timer;
 
     // Guarded by the encoder lock

@@ -14,12 +14,9 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
         KivLogThis(2, "CKivVideoSourceChannel::SetSourceType, newSourceType = ", type,
                    " preSourceType = ", before,
                    " m_pEncodeController = ", static_cast<const void*>(m_controller.Get()), ",[CheckPoint]");
-        m_controller->SetEncodeControllerSink(this);
-        m_controller->SetSourceType(type);
-        updateEnableChangeSharingResolutionForUplink();
-    } else if (m_controller) {
-        m_controller->SetSourceType(type);
+        if (m_controller) m_controller->SetEncodeControllerSink(this);
     }
+    if (m_controller) m_controller->SetSourceType(type);
     if (type != before) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(type),
                    "CKivVideoSourceChannel::SetSourceType newSourceType = ", type, " preSourceType = ", before);
@@ -38,7 +35,10 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
 }
 
 KivResult CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
+    const std::lock_guard lock(m_encoder.Lock());  // the worker compares the camera's pictures with it
+    m_encoder.SourceInfo().Set(info);
     SetSourceType(info.nType);
+    m_encoder.SetOption(ENCODER_CONFIG_SOURCE_INFO, &info);
     if (m_controller) m_controller->SetSourceInfo(&info);
     KivLogThis(2, "CKivVideoSourceChannel::SetSourceInfo, [Encode Control]SourceInfo  fFrameRate = ",
                info.nFrameRate, "SourceType = ", info.nType);
@@ -58,6 +58,12 @@ bool CKivVideoSourceChannel::AllowsAV1() const {
         default:
             return false;
     }
+}
+
+// Others send one codec for as long as they live, and nobody needs to hear of it.
+bool CKivVideoSourceChannel::MayChangeCodec() const {
+    return m_source.IsSharing() ||
+           (m_source.IsCamera() && m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo));
 }
 
 // Receivers can't record AV1: while somebody records, the channel stays with H.264.
@@ -91,8 +97,9 @@ KivResult CKivVideoSourceChannel::CreateEncoder() {
 // One encoder serves all codecs, so that a change of the codec doesn't replace it.
 KivResult CKivVideoSourceChannel::RecreateEncoder() {
     if (!m_encoder.Get()) return CreateEncoder();
-    KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
-               "CKivVideoSourceChannel::RecreateEncoder");
+    KivLogThis(
+        2, "[CheckPoint]", KivSourceTag(m_source.source_type),
+        "CKivVideoSourceChannel::RecreateEncoder, NewCodec = ", m_encoder.DecideCodecXWareType(true).codecType);
     UpdateCodecOptions();
     const int32_t streams = m_encoder.Param().Get().mode_num;
     if (streams > 0) m_encoder.Get()->EncodeKeyFrame(1, streams - 1);
@@ -117,7 +124,7 @@ KivResult CKivVideoSourceChannel::SetEncodeParam(const KivEncodeParam& param) {
     if (!m_encoder.Get()) {
         if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) return result;
     }
-    AskForKeyFrames(m_encoder.GiveParam(param));
+    m_encoder.GiveParam(param);
     TellEncodedParam(param);
     TellEncodeStreams(param);
     KivLogThis(2,

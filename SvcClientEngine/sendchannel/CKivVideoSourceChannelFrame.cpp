@@ -20,27 +20,30 @@ bool CKivVideoSourceChannel::HoldsPictures() {
 
 KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
     if (!m_source.started || m_source.suspended) return ZEL_S_OK;
-    if (m_statistics.OnInput() == 1) {
+    const bool first = m_statistics.OnInput() == 1;
+    if (first) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
                    "CKivVideoSourceChannel::InputMediaFrame, Input First Frame.");
-        m_people.ResendRegions();
     }
+    KivVideoFormat format;
+    sample->GetVideoFormat(&format);
+    uint32_t time_stamp = format.timestamp;
+    m_av_sync.Call([&](IKivAVSyncSourceController& controller) { time_stamp = controller.GetTimeStamp(); });
     KivResult result = ZEL_E_POINTER;
     {
         const std::lock_guard lock(m_encoder.Lock());
-        if (m_encoder.Get()) result = EncodePicture(sample);
+        if (first) m_people.ResendRegions();
+        if (m_encoder.Get()) result = EncodePicture(sample, time_stamp);
     }
     m_notifier.HandOut();
     return result;
 }
 
-KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered) {
+KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp) {
     CarryOutRequests();
 
     KivVideoFormat format;
     delivered->GetVideoFormat(&format);
-    uint32_t time_stamp = format.timestamp;
-    m_av_sync.Call([&](IKivAVSyncSourceController& controller) { time_stamp = controller.GetTimeStamp(); });
     if (m_encoder.SourceInfo().Get().nType != KIV_SOURCE_SVS) {
         time_stamp = m_time_stamps.Correct(time_stamp, m_source.rotation_in_time_stamp ? 4 : 1);
     }
@@ -115,7 +118,6 @@ void CKivVideoSourceChannel::FollowCamera(const KivVideoFormat& format) {
     KivSourceInfo info = m_encoder.SourceInfo().Get();
     if (uint64_t{format.width} * info.nHeight == uint64_t{format.height} * info.nWidth) return;
     info = {KIV_SOURCE_VIDEO, static_cast<int32_t>(format.width), static_cast<int32_t>(format.height), 30};
-    m_encoder.SourceInfo().Set(info);
     SetSourceInfo(info);
 }
 
@@ -161,8 +163,9 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
                         [=](IKivVideoSourceChannelNotifySink& sink) { sink.OnAV1RGBEncoding(rgb); });
     }
     if (m_source.IsCamera()) {
-        const uint8_t simulcast = m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo) &&
-                                  m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul);
+        uint8_t& simulcast = m_encoder.Kept().simulcast_av1;
+        simulcast = m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo) &&
+                    m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul);
         m_encoder.SetOption(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, &simulcast);
     }
     TellEncodeStreams(param);
@@ -175,11 +178,7 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
 }
 
 void CKivVideoSourceChannel::TellCodecs(const KivEncodeParam& param) {
-    if (!m_rtp_channel) return;
-    if (!m_source.IsSharing() &&
-        !(m_source.IsCamera() && m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo))) {
-        return;
-    }
+    if (!m_rtp_channel || !MayChangeCodec()) return;
     if (param.codec_array[0] == KIV_CODEC_H264_SCALABLE) {
         m_rtp_channel->UpdateVideoCodecType(0, KIV_RTP_H264_SCALABLE);
         return;
@@ -187,7 +186,10 @@ void CKivVideoSourceChannel::TellCodecs(const KivEncodeParam& param) {
     for (int32_t i = 0; i < param.mode_num; ++i) {
         const KivStreamVids& vids = param.vids[i];
         for (int32_t k = 0; k < std::min<int32_t>(vids.nNumVids, kMaxStreamVids); ++k) {
-            m_rtp_channel->UpdateVideoCodecType(vids.aVidArray[k], ConvertCodeType(param.codec_array[i]));
+            const KivRtpCodec codec = ConvertCodeType(param.codec_array[i]);
+            KivLogThis(2, "CKivVideoSourceChannel::TellCodecs, UpdateVideoCodecType, iVid =", vids.aVidArray[k],
+                       ",codec_type=", codec);
+            m_rtp_channel->UpdateVideoCodecType(vids.aVidArray[k], codec);
         }
     }
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 
 #include "CKivVideoSourceChannel.h"
 #include "KivLog.h"
@@ -137,6 +138,8 @@ KivResult CKivVideoSourceChannel::OnEncodeParamModified() {
     KivEncodeParam param{};
     m_controller->GetEncodeConfiguration(&param);
     m_statistics.OnStreamsChanged(m_encoder.Param().Get(), param);
+    // With AV1 it is the channel's own record that hosts ask for, and they don't wait for a picture.
+    if (m_source.av1_subscribed && MayChangeCodec()) m_encoder.Param().Set(param);
     SetRequriedMinMaxBw();
     NotifyStreamBandwidthChanged(param);
     KivLogThis(2, "CKivVideoSourceChannel::OnEncodeParamModified");
@@ -175,10 +178,18 @@ void CKivVideoSourceChannel::SetRequriedMinMaxBw() {
 }
 
 void CKivVideoSourceChannel::NotifyStreamBandwidthChanged(const KivEncodeParam& param) {
+    const auto list_streams = [&] {
+        std::string text;
+        for (int32_t i = 0; i < std::clamp(param.mode_num, 0, kMaxEncodeStreams); ++i) {
+            text += ", Bandwidth[" + std::to_string(i) +
+                    "]=" + std::to_string(param.bandwidth_to_smoothsend[i] / 8) +
+                    ", resolutionIndex=" + std::to_string(param.resolution_idx[i]);
+        }
+        return text;
+    };
     KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
                "CKivVideoSourceChannel::NotifyStreamBandwidthChanged , cparam.mode_num=", param.mode_num,
-               ", Bandwidth[0]=", param.bandwidth_to_smoothsend[0] / 8,
-               ", resolutionIndex=", param.resolution_idx[0]);
+               list_streams());
     m_notifier.Tell(CHostNotifier::kStreamBandwidth, [param](IKivVideoSourceChannelNotifySink& sink) {
         const int32_t count = std::clamp(param.mode_num, 0, kMaxEncodeStreams);
         uint32_t max_mbps = 0;

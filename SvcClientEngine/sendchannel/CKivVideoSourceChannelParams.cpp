@@ -139,11 +139,8 @@ struct CKivVideoSourceChannel::Params {
     }
 
     KivResult SetSourceInfo(uint32_t, void* record) {
-        const KivSourceInfo info = As<KivSourceInfo>(record);
         if (SharesByPictureSize()) channel.m_switch.Flush();
-        const std::lock_guard lock(encoder.Lock());  // the worker compares the camera's pictures with it
-        encoder.SourceInfo().Set(info);
-        return channel.SetSourceInfo(info);
+        return channel.SetSourceInfo(As<KivSourceInfo>(record));
     }
 
     KivResult SetCapturerSourceInfo(uint32_t, void* record) {
@@ -165,6 +162,8 @@ struct CKivVideoSourceChannel::Params {
         });
         source.av1_subscribed =
             (source.IsCamera() && with_av1 == count) || (source.IsSharing() && with_av1 > 0);
+        KivLog(2, "CKivVideoSourceChannel::SetParams(KIV_SUBSCRIBE_MULTI_STREAM), m_bSubscribeAV1 = ",
+               source.av1_subscribed.load(), " [this=", static_cast<const void*>(&channel), "]");
         channel.UpdateSendAV1();
         channel.m_new_param = true;
         return channel.m_controller ? channel.m_controller->SetSubscribedStreams(&streams) : ZEL_S_OK;
@@ -210,7 +209,8 @@ struct CKivVideoSourceChannel::Params {
     KivResult SetContentDetect(uint32_t value, void*) {
         const std::lock_guard lock(encoder.Lock());
         channel.m_content.Enable(value != 0, channel.m_preparation.GetLibrary());
-        encoder.Kept().content_detection = value != 0;
+        EncoderFlag<&CSendEncoder::Settings::content_detection, ENCODER_CONFIG_CONTENT_DETECTION>(value,
+                                                                                                  nullptr);
         return ZEL_S_OK;
     }
 
@@ -223,6 +223,7 @@ struct CKivVideoSourceChannel::Params {
 
     KivResult SetStrategy(uint32_t, void* record) {
         const KivVideoStrategy strategy = As<KivVideoStrategy>(record);
+        const std::lock_guard lock(encoder.Lock());  // the worker carries out what the uplink asks for
         if (strategy.id == 4) {
             source.high_fidelity_share = strategy.value == 9;
             channel.m_sending_buffer.EndNormalShare();
@@ -233,7 +234,6 @@ struct CKivVideoSourceChannel::Params {
         }
         if (strategy.id == 8 && channel.m_controller)
             channel.m_controller->SetHigherBRforVideo(strategy.value > 0);
-        const std::lock_guard lock(encoder.Lock());
         const KivResult result = encoder.SetStrategy(strategy);
         source.wants_encoder_statistics = std::ranges::any_of(
             encoder.Kept().strategies, [](const auto& entry) { return entry.id == 6 && entry.value > 0; });
@@ -256,8 +256,11 @@ struct CKivVideoSourceChannel::Params {
     }
 
     KivResult SetIdentity(uint32_t, void* record) {
-        source.identity = As<uint64_t>(record);
-        KivLog(2, "CKivVideoSourceChannel::SetOption, KIV_ZEL_IDENTITY, Identity=", source.identity.load());
+        zel::ZELIdentity identity;
+        identity.SetIdentity(As<uint64_t>(record));
+        channel.SetIdentity(identity);
+        KivLog(2,
+               "CKivVideoSourceChannel::SetOption, KIV_ZEL_IDENTITY, Identity=", identity.IdentityToString());
         return channel.m_statistics.createVendraEntity();
     }
 
@@ -506,6 +509,8 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
     m_source.output_kind = config->outputs[0].kind;
 
     if (config->kind != kKivRelayedUnit) {
+        // H.264 stands in for an encoder that there isn't, and the record says so.
+        const bool makes_av1 = KivVideoEncoderFactory::GetInstance()->MakesAV1();
         KivEncodeParam param{};
         param.reserved0 = config->kind;
         param.mode_num = param.stream_count = static_cast<int32_t>(config->output_num);
@@ -523,7 +528,8 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
             param.rc_mode = static_cast<int32_t>(output.rc_mode);
             param.enable_periodic_intra = output.key_frame_interval != 0;
             param.idr_interval = output.key_frame_interval;
-            param.codec_array[i] = output.codec_type;
+            param.codec_array[i] =
+                output.codec_type == KIV_CODEC_AV1 && !makes_av1 ? KIV_CODEC_H264 : output.codec_type;
         }
         param.denoise_mode = -1;
         SetEncodeParam(param);
@@ -541,10 +547,17 @@ KivResult CKivVideoSourceChannel::GetConfigParams(KivSourceChannelConfig* config
     return ZEL_S_OK;
 }
 
+void CKivVideoSourceChannel::SetIdentity(const zel::ZELIdentity& identity) {
+    const uint64_t number = identity.GetIdentity();
+    const std::lock_guard lock(m_encoder.Lock());
+    m_source.identity = number;
+    m_encoder.SetOption(ENCODER_CONFIG_IDENTITY, &number);
+}
+
 KivResult CKivVideoSourceChannel::InitCallID(uint32_t call_id) {
     zel::ZELIdentity identity = m_source.Identity();
     identity.SetCallID(call_id);
-    m_source.identity = identity.GetIdentity();
+    SetIdentity(identity);
     m_store.SetCallId(call_id);
     const auto read = [&](zelStore::ZelFeatureToggleID id, auto take) {
         if (m_store.HaveFeatureToggle(id)) take(static_cast<bool>(m_store.GetFeatureToggle(id)));

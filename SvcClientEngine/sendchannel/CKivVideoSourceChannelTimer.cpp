@@ -145,7 +145,7 @@ void CKivVideoSourceChannel::ReportRates() {
         entity.SetProcessingTimes(times.denoise, times.downsample);
         const int32_t top = std::clamp(param.mode_num, 1, kMaxEncodeStreams) - 1;
         entity.SetRates(m_statistics.GetInputFps(), m_statistics.GetDeliveredFps(), m_packer.GetOversizeCount(),
-                        param.codec_array[top], longest_full, 0, m_source.av1_speed_word);
+                        param.codec_array[top], longest_full, key_frames.largest, m_source.av1_speed_word);
     });
     if (const std::optional<float> fps = m_statistics.TakeLongInputFps()) {
         DownScalingAv1InsufficientBandWidth(*fps);

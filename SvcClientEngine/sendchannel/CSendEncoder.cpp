@@ -91,6 +91,7 @@ void CSendEncoder::ReapplyEncoderParams() {
         {ENCODER_CONFIG_AV1_RGB_ENCODING, &m_rgb},
         {ENCODER_CONFIG_ENABLE_ADAPTIVE_FPS_ADJUSTMENT, &m_kept.adaptive_fps},
         {ENCODER_CONFIG_DISABLE_QSTAR, &m_kept.disable_qstar},
+        {ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, &m_kept.simulcast_av1},
     };
     for (const auto& [option, value] : options) m_encoder->SetOption(option, value);
     GiveParam(KivEncodeParam(m_given));
@@ -134,6 +135,7 @@ void CSendEncoder::AttachEncoder(IKivEncoder* encoder) {
     const KivPtr<IKivEncoder> before = std::exchange(m_encoder, KivPtr(encoder));
     if (before) before->SetDataSink(nullptr);  // its owner may go on with it
     m_exists = encoder != nullptr;
+    ReapplyEncoderParams();
     BuildDataFlow();
 }
 

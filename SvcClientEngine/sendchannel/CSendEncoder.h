@@ -27,9 +27,10 @@ class CSendEncoder {
 public:
     static constexpr uint32_t kNoCodec = 0x10000000;
 
-    // What hosts set for the encoder. Guarded by the lock.
+    // What is set for the encoder. Guarded by the lock.
     struct Settings {
         uint8_t simulcast_avc = true;
+        uint8_t simulcast_av1 = false;
         uint8_t entropy_mode = false;
         uint8_t content_detection = false;
         uint8_t adaptive_fps = false;

@@ -187,6 +187,7 @@ void CSendStatistics::OnKeyFrame(uint32_t index, uint32_t length, CEncoderReques
         const std::lock_guard lock(m_mutex);
         VideoStreamStat& stream = m_streams[index];
         stream.key_frame_length = m_key_frames.last_length = length;
+        m_key_frames.largest = std::max(m_key_frames.largest, length);
         if (reasons.counted.none()) return;  // sending has ended
         ++m_key_frames.sent;
         since_report = ++m_key_frames_since_report;

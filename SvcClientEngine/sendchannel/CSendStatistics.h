@@ -71,6 +71,7 @@ public:
         uint32_t requests;
         uint32_t sent;
         uint32_t last_length;
+        uint32_t largest;
     };
 
     explicit CSendStatistics(const KivSourceSettings& source) : m_source(source) {}

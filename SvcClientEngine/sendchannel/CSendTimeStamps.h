@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 namespace torva {
 
@@ -10,12 +11,20 @@ public:
     // `step`: the least distance. With 4 the two low bits, which tell how the picture is turned, stay its own.
     uint32_t Correct(uint32_t time_stamp, uint32_t step) {
         const uint32_t low_bits = step - 1;
+        const auto ahead_by = [&](uint32_t offset) {
+            return static_cast<int32_t>(time_stamp + (offset & ~low_bits) - m_last);
+        };
+        // After a stray picture the source goes on as before it, in step with the sound.
+        const int32_t ahead_as_before = ahead_by(m_offset_before);
+        if (m_any && ahead_by(m_offset) > kJump && ahead_as_before > 0 && ahead_as_before <= kJump) {
+            m_offset = m_offset_before;
+        }
         uint32_t next = time_stamp + (m_offset & ~low_bits);
-        const int32_t ahead = static_cast<int32_t>(next - m_last);
+        const int32_t ahead = ahead_by(m_offset);
         if (m_any && ahead <= 0) {
             next = ((m_last + step) & ~low_bits) | (time_stamp & low_bits);
             // A source that began anew goes on from here at its own pace; one that stumbled is waited for.
-            if (ahead < -1000) m_offset = next - time_stamp;
+            if (ahead < -kJump) m_offset_before = std::exchange(m_offset, next - time_stamp);
         }
         m_any = true;
         m_last = next;
@@ -24,8 +33,11 @@ public:
     void Clear() { *this = {}; }
 
 private:
+    static constexpr int32_t kJump = 1000;  // ms
+
     uint32_t m_last = 0;
-    uint32_t m_offset = 0;  // ms, a multiple of the step
+    uint32_t m_offset = 0;         // ms, a multiple of the step
+    uint32_t m_offset_before = 0;  // until the source last fell back
     bool m_any = false;
 };
 

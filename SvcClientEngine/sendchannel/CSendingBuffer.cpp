@@ -63,6 +63,7 @@ void CSendingBuffer::Clear() {
     m_congested = false;
     m_used = 0;
     m_full_since = 0;
+    m_longest_full = 0;
 }
 
 uint32_t CSendingBuffer::UpdateLongestFull(int32_t source_type) {

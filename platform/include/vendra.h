@@ -41,7 +41,7 @@ public:
     virtual void SetDeliveredFrames(uint32_t frames) = 0;
     virtual void SetInputFrames(uint32_t frames) = 0;
     virtual void SetRates(float input_fps, float delivered_fps, uint32_t oversize_units, uint32_t codec_type,
-                          uint32_t longest_full_ms, uint32_t key_frames, uint32_t av1_speed) = 0;
+                          uint32_t longest_full_ms, uint32_t largest_key_frame, uint32_t av1_speed) = 0;
 
 protected:
     ~VideoStatInfo() = default;  // releaseVendraEntity ends it

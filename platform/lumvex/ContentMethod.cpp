@@ -11,14 +11,20 @@ namespace {
 constexpr int32_t kSquare = 16;
 constexpr int32_t kRowStep = 2;
 constexpr int32_t kSharpStep = 32;
+constexpr int32_t kFlatSteps = 20;  // of 120
 constexpr uint32_t kText = 1, kMotion = 2;
 
-bool HasSharpEdges(const uint8_t* square, ptrdiff_t stride) {
-    int32_t edges = 0;
-    for (int32_t y = 0; y < kSquare && edges < 2; y += kRowStep, square += kRowStep * stride) {
-        for (int32_t x = 1; x < kSquare; ++x) edges += std::abs(square[x] - square[x - 1]) >= kSharpStep;
+// Letters and lines are sharp on a ground of one colour. What a camera took has no such ground.
+bool IsDrawn(const uint8_t* square, ptrdiff_t stride) {
+    int32_t edges = 0, flat = 0;
+    for (int32_t y = 0; y < kSquare; y += kRowStep, square += kRowStep * stride) {
+        for (int32_t x = 1; x < kSquare; ++x) {
+            const int32_t step = std::abs(square[x] - square[x - 1]);
+            edges += step >= kSharpStep;
+            flat += step == 0;
+        }
     }
-    return edges >= 2;
+    return edges >= 2 && flat >= kFlatSteps;
 }
 
 }  // namespace
@@ -58,7 +64,7 @@ ContentMethod::Change ContentMethod::Compare(const VPPictureInfo& picture) {
                 changed |= std::memcmp(kept, line, kSquare) != 0;
                 std::memcpy(kept, line, kSquare);
             }
-            if (changed && comparable) ++(HasSharpEdges(square, picture.strides[0]) ? drawn : moving);
+            if (changed && comparable) ++(IsDrawn(square, picture.strides[0]) ? drawn : moving);
         }
     }
     if (moving > drawn && moving * 10 >= columns * rows) return Change::Moving;

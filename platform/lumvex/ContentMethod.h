@@ -5,8 +5,8 @@
 
 #include "VideoMethod.h"
 
-// Tells whether a shared screen shows text or motion. Text, also scrolled, changes where it has sharp edges;
-// films change everywhere and are soft.
+// Tells whether a shared screen shows text or motion. Text, also scrolled, changes where it has sharp edges
+// on a plain ground; films change everywhere.
 class ContentMethod final : public VideoMethod {
 public:
     int32_t Process(const VPPictureInfo* source, VPPictureInfo* destination) override;

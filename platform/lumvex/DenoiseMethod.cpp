@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
+#include <numeric>
 
 #include "PictureFormat.h"
 
@@ -13,17 +13,24 @@ constexpr int32_t kSquare = 8;
 constexpr int32_t kMostWeight = 205;  // of the last result, in 256ths
 constexpr double kLeastNoise = 1;
 
-// The sum of second differences, both ways, which neither brightness nor slopes change.
+// The sum of second differences, both ways, which neither brightness nor slopes change. In loops that compilers
+// turn into vectors of 16 bits: sixteen differences of at most 2040 fit.
 uint32_t GetRoughness(const uint8_t* square, ptrdiff_t stride) {
-    uint32_t sum = 0;
-    for (int32_t y = 0; y < kMeasured; ++y, square += stride) {
-        int16_t column[kMeasured + 2];
-        for (int32_t x = 0; x < kMeasured + 2; ++x) {
-            column[x] = static_cast<int16_t>(square[x] - 2 * square[x + stride] + square[x + 2 * stride]);
+    int16_t rows[kMeasured + 2][kMeasured];
+    for (auto& row : rows) {
+        for (int32_t x = 0; x < kMeasured; ++x) {
+            row[x] = static_cast<int16_t>(square[x] - 2 * square[x + 1] + square[x + 2]);
         }
-        for (int32_t x = 0; x < kMeasured; ++x) sum += std::abs(column[x] - 2 * column[x + 1] + column[x + 2]);
+        square += stride;
     }
-    return sum;
+    uint16_t sums[kMeasured]{};
+    for (int32_t y = 0; y < kMeasured; ++y) {
+        for (int32_t x = 0; x < kMeasured; ++x) {
+            const auto difference = static_cast<int16_t>(rows[y][x] - 2 * rows[y + 1][x] + rows[y + 2][x]);
+            sums[x] += static_cast<uint16_t>(std::max<int16_t>(difference, static_cast<int16_t>(-difference)));
+        }
+    }
+    return std::accumulate(std::begin(sums), std::end(sums), 0u);
 }
 
 // The weight of the last result is the noise's share in the difference between both: that leaves the least
@@ -57,7 +64,7 @@ int32_t DenoiseMethod::Init(const void* configuration) {
 double DenoiseMethod::MeasureNoise(const Plane& plane) {
     m_roughness.clear();
     for (int32_t y = 0; y + kMeasured + 2 <= plane.height; y += 2 * kMeasured) {
-        for (int32_t x = 0; x + kMeasured + 2 <= plane.width; x += kMeasured) {
+        for (int32_t x = 0; x + kMeasured + 2 <= plane.width; x += 2 * kMeasured) {
             m_roughness.push_back(GetRoughness(plane.bytes + y * plane.stride + x, plane.stride));
         }
     }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -11,6 +12,10 @@
 #include "vendra.h"
 
 namespace {
+
+std::mutex g_lock;
+// Guarded by g_lock. Never destroyed: threads may still report while the process ends.
+auto& g_on_streams = *new std::function<void(uint32_t, const VideoStreamStat*)>;
 
 // Keeps the numbers of the last report of each kind, for those who ask how a call is doing.
 class CVideoStatInfo final : public VideoStatInfo {
@@ -55,7 +60,12 @@ public:
     void OnStreamEncoded(const VideoStreamStat*, uint32_t stream, bool size_changed, uint32_t frames) override {
         Keep("OnStreamEncoded", {stream, size_changed, frames});
     }
-    void SetStreams(const VideoStreamStat*) override {}
+    void SetStreams(const VideoStreamStat* streams) override {
+        std::unique_lock lock(g_lock);
+        const auto reader = g_on_streams;
+        lock.unlock();
+        if (reader) reader(m_call_id, streams);
+    }
     void OnStreamsChanged(const VideoStreamStat*, uint32_t count) override {
         Keep("OnStreamsChanged", {count});
     }
@@ -63,8 +73,8 @@ public:
     void SetDeliveredFrames(uint32_t frames) override { Keep("SetDeliveredFrames", {frames}); }
     void SetInputFrames(uint32_t frames) override { Keep("SetInputFrames", {frames}); }
     void SetRates(float input, float delivered, uint32_t oversize, uint32_t codec, uint32_t full,
-                  uint32_t key_frames, uint32_t speed) override {
-        Keep("SetRates", {input, delivered, oversize, codec, full, key_frames, speed});
+                  uint32_t largest_key_frame, uint32_t speed) override {
+        Keep("SetRates", {input, delivered, oversize, codec, full, largest_key_frame, speed});
     }
 
 private:
@@ -89,8 +99,7 @@ private:
     std::map<std::string_view, std::vector<double>> m_reports;  // guarded by m_lock
 };
 
-std::mutex g_lock;
-// Guarded by g_lock. Never destroyed: threads may still report while the process ends.
+// As above.
 std::vector<std::unique_ptr<CVideoStatInfo>>& g_entities = *new std::vector<std::unique_ptr<CVideoStatInfo>>;
 
 auto Find(uint32_t kind, uint32_t call_id, const VideoStatInfo* entity) {
@@ -122,4 +131,9 @@ std::vector<double> KivReadStatistics(uint32_t kind, uint32_t call_id, std::stri
     std::lock_guard lock(g_lock);
     const auto found = Find(kind, call_id, nullptr);
     return found == g_entities.end() ? std::vector<double>() : (*found)->GetReport(report);
+}
+
+void KivOnStreams(std::function<void(uint32_t, const VideoStreamStat*)> reader) {
+    std::lock_guard lock(g_lock);
+    g_on_streams = std::move(reader);
 }

@@ -14,6 +14,7 @@ struct Owner {
         record = data;
         return 7;
     }
+    int channel = 0;
     uint32_t value = 0;
     void* record = nullptr;
 };

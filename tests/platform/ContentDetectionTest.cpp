@@ -125,6 +125,8 @@ TEST(ContentDetection, TellsPagesFromFilms) {
         {"with a small film", false, InWindow(440, 200, 160, 90, Film, kStillPage)},
         {"a film", true, Film},
         {"dark", true, [](int x, int y, int time) { return 16 + Film(x, y, time) / 10; }},
+        {"sharp", true,
+         [](int x, int y, int time) { return Film(x, y, time) / 2 + Mix(x + 3 * time, y + time) % 80; }},
         {"noisy", true, [](int x, int y, int time) { return Film(x, y, time) + Mix(x + time * 7777, y) % 12; }},
         {"12 pictures a second, under a pointer", true, slow_film},
         {"in a window", true, InWindow(150, 75, 320, 180, Film, kStillPage)},

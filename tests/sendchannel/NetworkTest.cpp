@@ -142,6 +142,28 @@ TEST_F(NetworkTest, KeyFrameRequestsFollowTheRules) {
     EXPECT_EQ(call.notices.notes.back(), "keys " + std::to_string(requests) + " " + std::to_string(rules.sent));
 }
 
+// Also when the source's clock falls back, so that the channel must find time stamps of its own.
+TEST_F(NetworkTest, TimeStampsSayHowPicturesAreTurned) {
+    SendCall call;
+    const uint32_t on = 1;
+    ASSERT_EQ(call.channel->SetParams(KIV_ROTATION_IN_TIMESTAMP, &on, nullptr, 0), ZEL_S_OK);
+    ASSERT_EQ(SetViewers(*call.channel, {{7, 320, 180, 400000}}), ZEL_S_OK);
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    int units = 0;
+    call.rtp.on_unit = [&](const KivEncodedUnit& unit) {
+        ++units;
+        EXPECT_TRUE(unit.has_rotation);
+        EXPECT_EQ(unit.rotation, 3);
+    };
+    for (const uint32_t start : {61003, 1003}) {
+        for (uint32_t i = 0; i < 5; ++i) {
+            call.Deliver(MakePicture(320, 180, static_cast<int>(i)), start + 52 * i);
+            Pass(52);
+        }
+    }
+    EXPECT_GT(units, 7);
+}
+
 // What the network side says reaches the encoder with the next picture.
 class MessagesTest : public NetworkTest {
 protected:
@@ -177,13 +199,28 @@ TEST_F(MessagesTest, TheUplinkChoosesHowAPageIsShared) {
     SetUplink(*m_channel, 1000000);
     EXPECT_EQ(Take("14="), Notes());  // nobody wants high fidelity
     set_strategy(9);
-    const std::pair<uint32_t, const char*> reports[]{
-        {0, ""},       {4000000, ""}, {3999999, "14=4:5"}, {1000000, ""}, {5000000, ""},
-        {6000000, ""}, {0, ""},       {6000001, "14=4:9"}, {9000000, ""}, {3000000, "14=4:5"},
+    SetViewers(*m_channel, {{7, 1920, 1080, 9000000}});
+    struct Report {
+        uint32_t bandwidth;
+        const char* told;
+        int32_t bitrate;
     };
-    for (const auto& [bandwidth, told] : reports) {
+    const Report reports[]{
+        {0, "", 1000000},
+        {4000000, "", 4000000},
+        {3999999, "14=4:5", 4000000},
+        {1000000, "", 1000000},
+        {5000000, "", 4973832},
+        {6000000, "", 4973832},
+        {0, "", 4973832},
+        {6000001, "14=4:9", 6000000},
+        {9000000, "", 9000000},
+        {3000000, "14=4:5", 3000000},
+    };
+    for (const auto& [bandwidth, told, bitrate] : reports) {
         SetUplink(*m_channel, bandwidth);
         EXPECT_EQ(Take("14="), *told ? Notes{told} : Notes()) << bandwidth;
+        EXPECT_EQ(m_encoder->record.max_target_bitrate[0], bitrate) << bandwidth;
     }
     // The host's word ends what the uplink chose, also while that waits for a picture.
     set_strategy(9);
@@ -192,9 +229,15 @@ TEST_F(MessagesTest, TheUplinkChoosesHowAPageIsShared) {
     EXPECT_EQ(Take("14="), Notes());
     SetUplink(*m_channel, 3000000);
     EXPECT_EQ(Take("14="), Notes{"14=4:5"});
-    set_strategy(1);
-    SetUplink(*m_channel, 9000000);
+    set_strategy(5);
+    SetUplink(*m_channel, 3000000);
     EXPECT_EQ(Take("14="), Notes());
+    SetUplink(*m_channel, 9000000);
+    for (const auto& [strategy, bitrate] : {std::pair(9, 9000000), std::pair(5, 4973832)}) {
+        set_strategy(strategy);
+        Take("");
+        EXPECT_EQ(m_encoder->record.max_target_bitrate[0], bitrate);
+    }
 }
 
 TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
@@ -223,6 +266,16 @@ TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
     EXPECT_EQ(report(0, 0, 0), -1);
 }
 
+TEST_F(MessagesTest, ANewShareDoesNotWaitForTheOldOnesBuffer) {
+    Begin(KIV_SOURCE_SHARE);
+    m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
+    EXPECT_EQ(Take("picture"), Notes());
+    for (int32_t type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
+        m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
+    }
+    EXPECT_EQ(Take("picture"), Notes{"picture"});
+}
+
 TEST_F(MessagesTest, ReceiversAndTheStackAreHeard) {
     const KivDataDropInfo drop{.frame_idc = 1, .extra = 2, .reserved8 = 0, .drop_size = 3, .drop_priority = 4};
     uint8_t message[16];
@@ -239,14 +292,43 @@ TEST_F(MessagesTest, ReceiversAndTheStackAreHeard) {
     EXPECT_EQ(m_channel->OnDataDropped(1, 9, &drop, 15), ZEL_E_INVALIDARG);
     EXPECT_EQ(m_channel->OnDataDropped(1, 9, nullptr, 16), ZEL_E_INVALIDARG);
     const Notes told = Take("");
-    ASSERT_GE(told.size(), 3u);
+    ASSERT_GE(told.size(), 4u);
     EXPECT_EQ(Notes(told.begin(), told.begin() + 3), (Notes{"recovery 15", "mark 11", "dropped 1 4 3 2"}));
+    EXPECT_NE(told[3], told[2]);  // of the other kinds the encoder doesn't hear
+
+    // More than there is room for: the newest count.
+    for (uint8_t i = 0; i < 20; ++i) {
+        message[11] = i;
+        m_channel->HandleLTRMarkingFeedback(message);
+    }
+    const Notes marks = Take("mark");
+    EXPECT_EQ(marks.size(), 16u);
+    EXPECT_EQ(marks.back(), "mark 19");
+
+    SetViewers(*m_channel, {{7, 320, 180, 400000}});
+    Take("");
+    Pass(500);
+    EXPECT_EQ(m_channel->HandleKeyFrameLost(), ZEL_S_OK);
+    EXPECT_EQ(Take("key frame"), Notes{"key frame 0"});
+    KivSourceChannelConfig config{};
+    config.kind = kKivRelayedUnit;  // others code the pictures
+    config.output_num = 1;
+    EXPECT_EQ(m_channel->SetConfigParams(&config), ZEL_S_OK);
+    Pass(500);
+    EXPECT_EQ(m_channel->HandleLTRrecoveryRequest(message), ZEL_S_OK);
+    EXPECT_EQ(Take("key frame"), Notes());
 
     const uint8_t vid = 7;
-    KivLinkStat link{0, &vid, 1, 50000};
+    KivLinkStat link{0, &vid, 1, 15000};
     EXPECT_EQ(m_channel->UpdateLinksStat(&link), ZEL_S_OK);
+    KivEncodeParam param{};
+    m_channel->GetParams(KIV_VIDEO_ENCODE_PARAM, nullptr, &param, sizeof(param));
+    EXPECT_EQ(param.max_target_bitrate[0], 120000);
     link.vids = nullptr;
     EXPECT_EQ(m_channel->UpdateLinksStat(&link), ZEL_E_INVALIDARG);
+
+    m_channel->StopSend();  // and the encoder is gone
+    EXPECT_EQ(m_channel->HandleKeyFrameLost(), ZEL_E_POINTER);
 }
 
 class Transport final : public CPnUnknown<IKivVideoTransport> {

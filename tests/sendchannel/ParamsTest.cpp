@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "KivEncodeRule.h"
 #include "KivSourceChannelConfig.h"
 #include "RecordingEncoder.h"
@@ -52,18 +54,19 @@ const Row kSet[]{
     {33, kEncoder, {}, kValueAlone, kOk, kOk, kOk, "9=1"},
     {34, kController, {}, kValueAlone, kOk, kOk, kOk, "m_bEnable1080p = 1"},
     {35, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
-    {36, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
+    {36, kChannel, {}, kValueAlone, kOk, kOk, kOk, "10=1"},
     {37, kController, {}, kValueAlone, kOk, kOk, kOk, "m_nPerformanceDynamic = 1"},
     {38, kEncoder, {3}, 4, kBad, kBad, kBad, "11=3"},
     {39, kEncoder, {2}, 2, kBad, kBad, kBad, "12=2"},
     {40, kEncoder, {7}, 4, kBad, kBad, kBad, "13=7"},
     {41, kController, kCapability, 80, kBad, kBad, kBad, "ENCODECONTROL_DPC_VIDEO_QUALITY"},
     {48, kChannel, {6, 1}, 8, kBad, kBad, kOk, "14=6:1"},
+    {48, kChannel, {8, 1}, 8, kBad, kBad, kOk, "SetHigherBRforVideo"},
     {50, kChannel, {}, kValueAlone, kOk, kOk, kOk, "15=1"},
     {51, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
     {52, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
     {53, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
-    {54, kChannel, {77, 1}, 8, kFail, kFail, kFail, ""},
+    {54, kChannel, {77, 1}, 8, kFail, kFail, kFail, "21=4294967373"},
     {55, kController, {}, kValueAlone, kOk, kOk, kOk, "EnableHighFidelityHfps = 1"},
     {56, kChannel, {}, kValueAlone, kOk, kOk, kOk, ""},
     {57, kController, {}, kValueAlone, kOk, kOk, kOk, "m_bEnable4Kp = 1"},
@@ -248,15 +251,41 @@ TEST_F(ParamsTest, EveryEncoderIsToldWhatWasSetBefore) {
     for (uint32_t id = 1; id <= 10; ++id) set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{10 + id, 1});
     set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{12, 5});
 
-    Attach(*channel);
-    set(KIV_VIDEO_ENABLE_AV1, 1, 0);  // the codec may change
+    const auto expect_all = [&](const char* av1_simulcast) {
+        const std::string all =
+            std::string("21=4294967373 6=0 5=1 2=1 10=1 11=3 12=2 9=2 13=-1 22=0 15=1 29=0 ") + av1_simulcast +
+            " 26=0 27=0 record "
+            "14=11:1 14=12:5 14=13:1 14=14:1 14=15:1 14=16:1 14=17:1 14=18:1 14=19:1";
+        const std::string told = TakeOptions();
+        EXPECT_NE(told.find(all), std::string::npos) << told;
+    };
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
+    channel->AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
+    expect_all("30=0");  // told with the controller's first record
     ASSERT_EQ(channel->StartSend(), kOk);
     Deliver(*channel);
-    const std::string told = TakeOptions();
-    EXPECT_NE(told.find("21=4294967373 6=0 5=1 2=1 10=1 11=3 12=2 9=2 13=-1 22=0 15=1 29=0 26=0 27=0 record "
-                        "14=11:1 14=12:5 14=13:1 14=14:1 14=15:1 14=16:1 14=17:1 14=18:1 14=19:1"),
-              std::string::npos)
-        << told;
+    set(KIV_VIDEO_ENABLE_AV1, 1, 0);  // the codec may change
+    TakeOptions();
+    Deliver(*channel);
+    expect_all("30=1");
+    channel->StopSend();
+    KivTesting::TakeLog();
+    ASSERT_EQ(channel->StartSend(), kOk);  // with an encoder of its own
+    EXPECT_NE(KivTesting::TakeLog().find("ENCODER_CONFIG_ENTROPY_MODE iOption=5,value=1"), std::string::npos);
+    channel->AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
+    expect_all("30=1");
+    set(KIV_SOURCE_INFO, 0, KivSourceInfo{KIV_SOURCE_VIDEO, 640, 360, 30});
+    EXPECT_EQ(TakeOptions(), "2=1 ");
+    set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{0, 0});
+    set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{6, 1});
+    Attach(*channel);
+    channel->DetachInterface(KIV_INTERFACE_ENCODER, &m_time);  // another one
+    EXPECT_NE(m_encoder->sink, nullptr);
+    channel->DetachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
+    EXPECT_EQ(m_encoder->sink, nullptr);
+    channel->AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
+    EXPECT_TRUE(TakeOptions().ends_with(" record 14=6:1 "));
 
     set(KIV_SUSPEND_INPUT, 1, 0);
     Deliver(*channel);
@@ -264,6 +293,60 @@ TEST_F(ParamsTest, EveryEncoderIsToldWhatWasSetBefore) {
     set(KIV_SUSPEND_INPUT, 0, 0);
     Deliver(*channel);
     EXPECT_NE(TakeOptions().find("picture"), std::string::npos);
+}
+
+TEST_F(ParamsTest, PicturesAreTreatedAsWasSet) {
+    NotifyRecorder notices;
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
+    channel->SetNotifySink(&notices);
+    Attach(*channel);
+    ASSERT_EQ(channel->StartSend(), kOk);
+    struct Case {
+        uint32_t id;
+        uint32_t value;
+        KivVideoStrategy strategy;
+        const char* told;
+        bool expected = true;
+    };
+    const Case cases[]{
+        {KIV_ENABLE_LANCZOS_TUNE, 1, {}, " 28=1 "},      {KIV_ENABLE_LANCZOS_TUNE, 0, {}, " 28=0 "},
+        {KIV_SET_IMMERSIVE_ENABLE_SEI, 7, {}, " 19=1 "}, {KIV_DISABLE_DENOISE, 1, {}, " bypass 0 "},
+        {KIV_DISABLE_DENOISE, 0, {}, " bypass 1 "},      {KIV_VIDEO_STRATEGY, 0, {6, 1}, " statistics "},
+        {KIV_VIDEO_STRATEGY, 0, {7, 1}, " statistics "}, {KIV_VIDEO_STRATEGY, 0, {6, 0}, " statistics ", false},
+    };
+    for (const Case& test : cases) {
+        KivVideoStrategy strategy = test.strategy;
+        ASSERT_EQ(channel->SetParams(test.id, &test.value, &strategy, sizeof(strategy)), kOk);
+        TakeOptions();
+        notices.Take();
+        m_time += 10000;  // so often the encoder is asked for statistics
+        Deliver(*channel);
+        std::string told = " " + TakeOptions();
+        for (const std::string& notice : notices.Take()) told += notice + " ";
+        EXPECT_EQ(told.find(test.told) != std::string::npos, test.expected) << test.told << "in" << told;
+    }
+}
+
+// Of smaller cameras the noise is measured only.
+TEST_F(ParamsTest, TheChosenCameraFormatDecidesOnDenoising) {
+    struct Case {
+        uint32_t width;
+        uint32_t height;
+        const char* told;
+    };
+    for (const Case& test : {Case{1920, 1080, "VPDenoiseMode=0"}, Case{1280, 720, "VPDenoiseMode=0"},
+                             Case{1280, 718, "VPDenoiseMode=-1"}}) {
+        const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
+        SetUplink(*channel, 8000000);
+        SetViewers(*channel, {{7, 1920, 1080, 4000000}});
+        const KivCameraCapability only{zel::ZelI420, test.width, test.height, 5, 30};
+        EXPECT_EQ(channel->SetCaptureCameraCapability(1, &only), kOk);
+        KivCameraCapability chosen{};
+        KivTesting::TakeLog();
+        EXPECT_EQ(channel->GetCaptureCapability(1, &only, &chosen), kOk);
+        const std::string log = KivTesting::TakeLog();
+        EXPECT_NE(log.find(test.told), std::string::npos) << test.height << "\n" << log;
+    }
 }
 
 // The record, word by word, that a channel without encode control makes of its host's configuration.
@@ -278,7 +361,17 @@ TEST_F(ParamsTest, AConfigurationSaysHowToEncode) {
         made.output_num = outputs;
         return made;
     };
-    KivSourceChannelConfig config = make(7, 2);
+    std::array<uint32_t, 252> defaults{7, 176, 144, 0x41700000, 0, 0, 0, 6};
+    for (auto output = defaults.begin() + 8; output < defaults.begin() + 248; output += 30) {
+        const uint32_t words[]{0, 25, 1, 176, 144, 0x41700000, 0, 0, 0, 0, 15, 2, 96000};
+        std::ranges::copy(words, output);
+    }
+    std::ranges::copy(std::array<uint32_t, 4>{2, 0, 98, 111}, defaults.begin() + 248);
+    KivSourceChannelConfig config{};
+    EXPECT_EQ(channel->GetConfigParams(&config), kOk);
+    EXPECT_EQ(std::memcmp(&config, defaults.data(), sizeof(config)), 0);
+
+    config = make(7, 2);
     const uint32_t outputs[2][13]{{0, 25, 1, 320, 180, 0x41700000, 11, 12, 66, 30, 0, 1, 200000},
                                   {0, 25, 0, 640, 360, 0x41F00000, 21, 22, 77, 31, 60, 4, 800000}};
     for (int i = 0; i < 2; ++i) std::memcpy(&config.outputs[i], outputs[i], sizeof(outputs[i]));
@@ -324,6 +417,10 @@ TEST_F(ParamsTest, AConfigurationSaysHowToEncode) {
     EXPECT_EQ(channel->GetConfigParams(&kept), kOk);
     config.reserved20[1] = 9;  // the caller's own
     EXPECT_EQ(std::memcmp(&kept, &config, sizeof(config)), 0);
+
+    config.outputs[1].codec_type = KIV_CODEC_AV1;  // which nothing makes here
+    EXPECT_EQ(channel->SetConfigParams(&config), kOk);
+    EXPECT_EQ(m_encoder->record.codec_array[1], uint32_t{KIV_CODEC_H264});
 }
 
 TEST_F(ParamsTest, StatisticsFollowTheCall) {
@@ -355,21 +452,31 @@ TEST_F(ParamsTest, TheStoresTogglesCount) {
     const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_SHARE);
     Attach(*channel);
     EXPECT_EQ(channel->InitCallID(77), kOk);
-    EXPECT_EQ(TakeOptions(), "");  // nothing is said about it
+    const std::string identity = "21=" + std::to_string(uint64_t{zel::ZelSessionNone} << 32 | 77) + " ";
+    EXPECT_EQ(TakeOptions(), identity);  // nothing else is said
     KivTesting::SetFeatureToggle(zelStore::DisableQStar, true);
     EXPECT_EQ(channel->InitCallID(77), kOk);
-    EXPECT_EQ(TakeOptions(), "29=1 ");
+    EXPECT_EQ(TakeOptions(), identity + "29=1 ");
 
     uint32_t size = 1600 << 16 | 900;
     const auto capture = [&] {
+        ++size;
         KivTesting::TakeLog();
         EXPECT_EQ(channel->SetParams(KIV_SOURCE_CAPTURER_SOURCE_INFO, nullptr, &size, sizeof(size)), kOk);
         return KivTesting::TakeLog().find("ENCODECONTROL_CAPTURESOLUTION") != std::string::npos;
     };
-    KivTesting::SetFeatureToggle(zelStore::Sharing5KOnDesktop, true);
-    EXPECT_FALSE(capture());
-    KivTesting::SetFeatureToggle(zelStore::Sharing5KOnDesktop, false);
-    EXPECT_TRUE(capture());
+    for (const auto toggle : {zelStore::EnableNewEncodeControlForNormalSharing, zelStore::Sharing5KOnDesktop}) {
+        KivTesting::SetFeatureToggle(toggle, true);
+        EXPECT_FALSE(capture());
+        KivTesting::SetFeatureToggle(toggle, false);
+        EXPECT_TRUE(capture());
+    }
+
+    KivTesting::SetFeatureToggle(zelStore::EnableAutoDetectionInitialContentTypeVideo, true);
+    EXPECT_EQ(channel->InitCallID(77), kOk);
+    EXPECT_EQ(channel->StopSend(), kOk);
+    EXPECT_EQ(channel->StartSend(), kOk);
+    EXPECT_NE(KivTesting::TakeLog().find("ContentType= 2"), std::string::npos);
 
     EXPECT_EQ(channel->InitZelConfig(77, 1, 0), kOk);
     KivTesting::FailNext("InitZelConfig", ZEL_E_PLATFORM);
@@ -377,7 +484,7 @@ TEST_F(ParamsTest, TheStoresTogglesCount) {
 }
 
 // For a camera every receiver must take AV1, of a shared screen's one is enough. Then it is the channel's own
-// record that hosts get, which has no stream before the first picture.
+// record that hosts get. A camera's, whose codec doesn't change here, has no stream before the first picture.
 TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
     struct Case {
         KivVideoSourceType source;
@@ -396,12 +503,71 @@ TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
             Subscribe(std::vector<Viewer>(test.takes_av1.size(), {7, 1280, 720, 2500000}));
         for (size_t i = 0; i < test.takes_av1.size(); ++i) {
             streams.stStream[i].aVids[0] = static_cast<uint8_t>(7 + i);
-            streams.stStream[i].maxPicSize = test.takes_av1[i] ? 1280 * 720 : 0;
+            if (!test.takes_av1[i] && i % 2 == 0) continue;
+            streams.stStream[i].maxPicSize = 1280 * 720;
+            if (!test.takes_av1[i]) streams.stStream[i].uMaxFS = 60;  // a thumbnail doesn't count
         }
+        KivTesting::TakeLog();
         ASSERT_EQ(channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)), kOk);
+        EXPECT_EQ(KivTesting::TakeLog().find("m_bSubscribeAV1 = 1") != std::string::npos, test.expected)
+            << test.source << " " << test.takes_av1.size();
         KivEncodeParam param{};
         ASSERT_EQ(channel->GetParams(KIV_VIDEO_ENCODE_PARAM, nullptr, &param, sizeof(param)), kOk);
-        EXPECT_EQ(param.mode_num == 0, test.expected) << test.source << " " << test.takes_av1.size();
+        EXPECT_EQ(param.mode_num == 0, test.expected && test.source == KIV_SOURCE_VIDEO)
+            << test.source << " " << test.takes_av1.size();
+    }
+}
+
+// Each codec that a host is told of.
+class CodecRecorder final : public NotifyRecorder {
+public:
+    std::set<uint32_t> codecs;
+
+private:
+    KivResult OnSourceParameterChanged(uint32_t source_id, uint32_t kind, uint64_t value) override {
+        if (kind == KIV_SOURCE_CHANNEL_ENCODED_PARAMETER) {
+            const auto& param = *reinterpret_cast<const KivEncodeParam*>(value);
+            for (int32_t i = 0; i < param.mode_num; ++i) codecs.insert(ConvertCodeType(param.codec_array[i]));
+        }
+        return NotifyRecorder::OnSourceParameterChanged(source_id, kind, value);
+    }
+    KivResult NotifyStreamBandwidthChanged(uint32_t count, const KivStreamBandwidth* streams) override {
+        for (uint32_t i = 0; i < count; ++i) codecs.insert(streams[i].codec);
+        return NotifyRecorder::NotifyStreamBandwidthChanged(count, streams);
+    }
+};
+
+// Everybody wants AV1, but nothing here makes it.
+TEST_F(ParamsTest, NoCodecIsAnnouncedThatIsNotSent) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
+    for (const KivVideoSourceType type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS}) {
+        CodecRecorder notices;
+        SendCall call(type);
+        call.channel->SetNotifySink(&notices);
+        const uint32_t on = 1;
+        for (const uint32_t id :
+             {KIV_VIDEO_ENABLE_AV1, KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, KIV_HARDWARE_ACCELERATOR}) {
+            EXPECT_EQ(call.channel->SetParams(id, &on, nullptr, 0), kOk);
+        }
+        KivSubscribedStreams streams = Subscribe({{7, 640, 360, 1000000}});
+        streams.stStream[0].maxPicSize = 640 * 360;
+        streams.stStream[0].MaxDecodeRate = 640 * 360 * 30;
+        ASSERT_EQ(call.channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)), kOk);
+        ASSERT_EQ(call.channel->StartSend(), kOk);
+        for (int i = 0; i < 5; ++i) {
+            call.Deliver(MakePicture(640, 360, i), m_time += 50);
+            KivTesting::AdvanceTime(50000);
+        }
+        const std::vector<RtpStack::Received>& sent = call.rtp.received[7];
+        ASSERT_FALSE(sent.empty());
+        EXPECT_EQ(sent.back().codec, uint32_t{KIV_RTP_H264});
+        EXPECT_EQ(call.rtp.codecs[7], uint32_t{KIV_RTP_H264});
+        EXPECT_EQ(notices.codecs, std::set<uint32_t>{KIV_RTP_H264}) << type;
+        EXPECT_EQ(notices.Count("rgb"), 0);
+        uint32_t hardware = 7;
+        EXPECT_EQ(call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);
+        EXPECT_EQ(hardware, 0u);
     }
 }
 

@@ -30,7 +30,7 @@ public:
     }
     KivResult Reserved9() override { return ZEL_E_NOTIMPL; }
     KivResult SetStatistics(const KivEncoderStatistics*) override { return ZEL_E_NOTIMPL; }
-    KivResult GetStatistics(KivEncoderStatistics*) override { return ZEL_E_NOTIMPL; }
+    KivResult GetStatistics(KivEncoderStatistics*) override { return Note("statistics"); }
     KivResult EncodeFrame(IKivVideoSample*) override { return Note("picture"); }
     KivResult GetPauseFrame(const KivVideoFormat*, const uint8_t*, int32_t, const uint8_t**,
                             uint32_t*) override {

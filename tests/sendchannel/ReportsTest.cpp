@@ -37,6 +37,7 @@ public:
     }
 
     uint32_t average = 0;
+    uint32_t largest_key_frame = 0;
 
 private:
     KivResult OnSourceParameterChanged(uint32_t source_id, uint32_t kind, uint64_t value) override {
@@ -45,6 +46,10 @@ private:
             EXPECT_EQ(value, m_frame_rate);
         }
         return NotifyRecorder::OnSourceParameterChanged(source_id, kind, value);
+    }
+    KivResult OnKeyFrameStatistics(uint32_t requests, uint32_t sent, uint32_t last_length) override {
+        largest_key_frame = std::max(largest_key_frame, last_length);
+        return NotifyRecorder::OnKeyFrameStatistics(requests, sent, last_length);
     }
     KivResult OnBitRates(uint32_t last_second, uint32_t since_begin) override {
         const uint64_t now = KivNowMs();
@@ -68,8 +73,18 @@ private:
     uint64_t m_frame_rate = 0;
 };
 
+// The store's records of each call's first stream.
+struct StreamReports {
+    StreamReports() {
+        KivOnStreams([this](uint32_t id, const VideoStreamStat* streams) { of_call[id] = *streams; });
+    }
+    ~StreamReports() { KivOnStreams({}); }
+    std::map<uint32_t, VideoStreamStat> of_call;
+};
+
 TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
     const KivTestScope scope;
+    StreamReports streams;
     uint64_t now = 1000;  // ms
     KivTesting::SetTime(now * 1000);
     RatedCall fast(1000, {7, 320, 180, 400000, 20});
@@ -81,9 +96,11 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
         }
     };
     run(600, false);
-    run(124500, true);
+    run(62000, true);
+    for (RatedCall* call : {&fast, &slow}) call->channel->ForceKeyFrame(true, kAllResolutions, 0, 0);
+    run(62500, true);
 
-    const auto check = [](RatedCall& call, double frame_rate, const char* resolution) {
+    const auto check = [&](RatedCall& call, double frame_rate, const char* resolution) {
         const std::string rate = std::to_string(static_cast<int>(frame_rate));
         EXPECT_EQ(call.Heard("minute"), 2);
         EXPECT_EQ(call.Heard("rate"), 122);  // every 34th tick
@@ -98,6 +115,21 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
         ASSERT_EQ(rates.size(), 7u);
         EXPECT_NEAR(rates[0], frame_rate, 1);
         EXPECT_NEAR(rates[1], frame_rate, 1);
+        EXPECT_GT(rates[5], 0);
+        EXPECT_EQ(rates[5], call.largest_key_frame);
+        // A stream's seconds begin with its first picture.
+        const VideoStreamStat& stream = streams.of_call.at(call.channel->GetSourceId());
+        EXPECT_NEAR(stream.frames, 124 * frame_rate, frame_rate);
+        EXPECT_EQ(stream.key_frames, 2u);
+        EXPECT_NEAR(stream.frame_rate, frame_rate, 0.5);
+        EXPECT_NEAR(stream.average_bit_rate, call.average, call.average / 20.);
+        EXPECT_NEAR(stream.bit_rate, call.average, call.average / 5.);
+        EXPECT_NEAR(stream.from_average, 1. * stream.bit_rate / stream.average_bit_rate - 1, 0.001);
+        KivEncodeParam param{};
+        call.channel->GetParams(KIV_VIDEO_ENCODE_PARAM, nullptr, &param, sizeof(param));
+        EXPECT_NEAR(stream.from_target, 1. * stream.bit_rate / param.max_target_bitrate[0] - 1, 0.001);
+        EXPECT_GT(stream.temporal_qp[0], 0);
+        EXPECT_EQ(stream.temporal_qp[3], -1);  // no such layer
         EXPECT_EQ(call.GetStatistics("SetBitrate").at(1), call.average);
         EXPECT_NEAR(call.average, 8. * call.GetBytes() / 124.5, call.average / 100.);
     };
@@ -110,6 +142,31 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
     run(3000, true);
     for (const char* again : {"source 1", "source 3", "source 6"}) EXPECT_EQ(fast.Heard(again), 1) << again;
     for (const char* known : {"source 0", "limit", "param"}) EXPECT_EQ(fast.Heard(known), 0) << known;
+}
+
+TEST(ReportsTest, TheLongestFullBufferOfAMinuteIsTold) {
+    const KivTestScope scope;
+    KivTesting::SetTime(1000000);
+    SendCall call(KIV_SOURCE_SHARE);
+    uint64_t identity = uint64_t{2} << 32 | 1000;
+    call.channel->SetParams(KIV_ZEL_IDENTITY, nullptr, &identity, sizeof(identity));
+    const auto pass = [](uint32_t seconds) { KivTesting::AdvanceTime(seconds * 1000000); };
+    const auto fill = [&](uint32_t seconds) {
+        call.channel->UpdateSendingBufferStatus(900, 2, 1000, 0);
+        pass(seconds);
+        call.channel->UpdateSendingBufferStatus(0, 1, 1000, 0);
+        pass(2);
+        return KivReadStatistics(2, 1000, "SetRates").at(4);
+    };
+    call.channel->StartSend();
+    pass(1);
+    EXPECT_EQ(fill(3), 3000);
+    EXPECT_EQ(fill(2), 3000);
+    pass(60);
+    EXPECT_EQ(fill(2), 2000);
+    call.channel->StopSend();
+    call.channel->StartSend();
+    EXPECT_EQ(fill(1), 1000);
 }
 
 TEST(ReportsTest, AHostThatComesLateHearsWhatWaits) {
@@ -127,9 +184,12 @@ TEST(ReportsTest, AHostThatComesLateHearsWhatWaits) {
     KivTesting::AdvanceTime(300000);
     channel->SetNotifySink(&notices);
     KivTesting::AdvanceTime(30000);
-    for (const char* notice : {"dpc 5", "capture 1280x720", "param 1"}) {
+    for (const char* notice : {"dpc 5 1000", "capture 1280x720", "param 1"}) {
         EXPECT_EQ(notices.Count(notice), 1) << notice;
     }
+    SetViewers(*channel, {{7, 1280, 720, 2500000}, {8, 320, 180, 300000}});
+    KivTesting::AdvanceTime(30000);
+    EXPECT_EQ(notices.Count("param 2"), 1);
 }
 
 // What a host paces each stream by.

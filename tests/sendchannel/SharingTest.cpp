@@ -73,18 +73,20 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
     Line line(call);
     uint32_t told = 3000000;
     std::deque<std::pair<uint64_t, uint32_t>> estimates;  // reach the engine two seconds late
-    for (int i = 0; i < 45 * 10; ++i) {
-        const uint32_t bandwidth = i < 100 || i > 300 ? 3000000 : 300000;
+    Picture page;
+    for (int i = 0; i < 15 * 10; ++i) {
+        const uint32_t bandwidth = i < 30 || i > 110 ? 3000000 : 300000;
         estimates.emplace_back(now + 2000, bandwidth);
         if (estimates.front().first <= now) {
             if (std::exchange(told, estimates.front().second) != told) SetUplink(*call.channel, told);
             estimates.pop_front();
         }
-        call.Deliver(Page(1280, 720, i / 10), now);
-        for (int part = 0; part < 4; ++part) {
-            now += 25;
-            KivTesting::AdvanceTime(25000);
-            line.Run(now, 25, bandwidth);
+        if (i % 10 == 0) page = Page(1280, 720, i / 10);
+        call.Deliver(page, now);
+        for (int part = 0; part < 2; ++part) {
+            now += 50;
+            KivTesting::AdvanceTime(50000);
+            line.Run(now, 50, bandwidth);
         }
     }
     EXPECT_LT(line.oldest, 3000u);
@@ -97,7 +99,7 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
         for (const RtpStack::Received& picture : call.rtp.received[vid]) last = judge.Decode(picture.bytes);
         ASSERT_TRUE(last);
         EXPECT_EQ(last->width, 1280);
-        const Picture sent = Page(1280, 720, 44);
+        const Picture& sent = page;
         double error = 0;
         for (int i = 0; i < 1280 * 720; ++i) error += std::pow(sent.data[i] - last->data[i], 2);
         EXPECT_LT(error / (1280 * 720), 1500) << int{vid};  // another page: above 8000

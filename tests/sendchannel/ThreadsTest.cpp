@@ -138,9 +138,11 @@ TEST_F(ThreadsTest, EverythingAtOnceWhilePicturesCome) {
     EXPECT_EQ(m_pool.Detach()->Release(), 0u);
 }
 
-// While the encoder never rests, a setting waits for a few pictures at most.
+// While the encoder never rests, a setting waits for a few pictures at most, however many others there are.
 TEST_F(ThreadsTest, SettingsComeThroughAtFullLoad) {
     SendCall call;
+    std::atomic<uint32_t> pictures{0};
+    call.rtp.on_unit = [&](const KivEncodedUnit& unit) { pictures += unit.marker; };
     ASSERT_EQ(SetViewers(*call.channel, {{1, 1280, 720, 2000000}}), ZEL_S_OK);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
     std::atomic<bool> done{false};
@@ -148,19 +150,21 @@ TEST_F(ThreadsTest, SettingsComeThroughAtFullLoad) {
         const KivPtr<IKivVideoSample> sample = MakeSample(*m_pool, MakePicture(1280, 720, 1), 1000);
         while (!done) call.channel->DeliverImage(sample.Get());
     });
-    for (int i = 0; i < 40; ++i) {
-        const auto pictures = [&] {
-            const std::lock_guard guard(call.rtp.lock);
-            return call.rtp.received[1].size();
-        };
-        const size_t before = pictures();
-        const uint32_t value = i & 1;
-        call.channel->SetParams(KIV_ENTROPY_MODE, &value, nullptr, 0);
-        EXPECT_LE(pictures() - before, 5u);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    std::array<uint32_t, 6> longest{};  // of each host, in pictures
+    std::vector<std::thread> hosts;
+    for (uint32_t& own : longest) {
+        hosts.emplace_back([&] {
+            for (uint32_t before, value = 0; (before = pictures) < 60; value ^= 1) {
+                call.channel->SetParams(KIV_ENTROPY_MODE, &value, nullptr, 0);
+                own = std::max(own, pictures - before);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
     }
+    for (std::thread& host : hosts) host.join();
     done = true;
     producer.join();
+    EXPECT_LE(std::ranges::max(longest), 5u);
 }
 
 // A host gives back its last reference inside each kind of call that it gets.

@@ -1,28 +1,57 @@
 #include "AllocationCount.h"
 
-#include <cstdlib>
-#include <new>
+#include <cerrno>
+#include <cstddef>
 
 namespace {
+
 thread_local uint64_t t_count = 0;
-}
+
+}  // namespace
 
 uint64_t GetAllocationCount() {
     return t_count;
 }
 
-void* operator new(size_t size) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+
+// The sanitizers' own functions take the place of malloc.
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*taken)(const volatile void*, size_t),
+                                                         void (*freed)(const volatile void*));
+static const int g_installed = __sanitizer_install_malloc_and_free_hooks(
+    [](const volatile void*, size_t) { ++t_count; }, [](const volatile void*) {});
+
+#else
+
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
+void* __libc_memalign(size_t alignment, size_t size);
+
+void* malloc(size_t size) {
     ++t_count;
-    if (void* const memory = std::malloc(size != 0 ? size : 1)) return memory;
-    throw std::bad_alloc();
+    return __libc_malloc(size);
 }
-void* operator new(size_t size, const std::nothrow_t&) noexcept {
+void* calloc(size_t count, size_t size) {
     ++t_count;
-    return std::malloc(size != 0 ? size : 1);
+    return __libc_calloc(count, size);
 }
-void operator delete(void* memory) noexcept {
-    std::free(memory);
+void* realloc(void* block, size_t size) {
+    ++t_count;
+    return __libc_realloc(block, size);
 }
-void operator delete(void* memory, size_t) noexcept {
-    std::free(memory);
+void* memalign(size_t alignment, size_t size) {
+    ++t_count;
+    return __libc_memalign(alignment, size);
 }
+void* aligned_alloc(size_t alignment, size_t size) {
+    return memalign(alignment, size);
+}
+int posix_memalign(void** block, size_t alignment, size_t size) {
+    *block = memalign(alignment, size);
+    return *block ? 0 : ENOMEM;
+}
+}
+
+#endif

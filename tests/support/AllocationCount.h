@@ -2,5 +2,6 @@
 
 #include <cstdint>
 
-// How often the calling thread has taken memory by operator new, in any library.
+// How often the calling thread has taken memory, in any library: by malloc and its kin, on which every operator
+// new rests.
 uint64_t GetAllocationCount();

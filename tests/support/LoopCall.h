@@ -65,6 +65,7 @@ public:
     KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
     double loss = 0;  // of the units
     bool stands_still = false;
+    uint32_t csi = 0;
     uint32_t lost = 0;
 
 private:
@@ -86,6 +87,7 @@ private:
         }
         m_line.push_back({AsReceived(sent), Bytes(sent.data, sent.data + sent.length), m_number});
         m_line.back().record.vid_count = 0;
+        m_line.back().record.csi = &csi;
     }
     void Flush() {
         while (!m_line.empty()) {

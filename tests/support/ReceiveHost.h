@@ -106,6 +106,7 @@ inline KivEncodedUnit AsReceived(const KivEncodedUnit& sent, uint32_t ssrc = 1) 
     unit.end_of_frame = sent.marker;
     unit.marker = 0;
     unit.temporal_id_valid = 1;
+    unit.ntp_time_recovered = 1;
     unit.ssrc = ssrc;
     return unit;
 }

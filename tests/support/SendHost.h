@@ -45,6 +45,7 @@ public:
         uint32_t rtp_time_stamp;
         uint32_t resolution_idx;
         uint8_t key_picture;
+        uint8_t quarter_turns;
         uint32_t codec;
         Bytes bytes;  // with start codes
     };
@@ -66,6 +67,7 @@ public:
             open.rtp_time_stamp = unit->rtp_time_stamp;
             open.resolution_idx = unit->resolution_idx;
             open.key_picture |= unit->key_picture;
+            open.quarter_turns = unit->has_rotation ? unit->rotation : 0;
             open.codec = unit->codec;
             const uint8_t start_code[]{0, 0, 0, 1};
             open.bytes.insert(open.bytes.end(), start_code, start_code + 4);
@@ -109,8 +111,8 @@ public:
     }
     KivResult OnDenoiseBypassed(bool on) override { return Note("bypass " + std::to_string(on)); }
     KivResult OnAV1RGBEncoding(bool on) override { return Note("rgb " + std::to_string(on)); }
-    KivResult OnNewShareDpcStatus(uint32_t status, uint64_t) override {
-        return Note("dpc " + std::to_string(status));
+    KivResult OnNewShareDpcStatus(uint32_t status, uint64_t time) override {
+        return Note("dpc " + std::to_string(status) + " " + std::to_string(time));
     }
     KivResult OnBitRates(uint32_t last_second, uint32_t average) override {
         return Note("rate " + std::to_string(last_second) + " " + std::to_string(average));
@@ -128,6 +130,20 @@ public:
         return Note("limit " + std::to_string(subscribed) + " " + std::to_string(encoded) + " " +
                     std::to_string(reason));
     }
+};
+
+// Is shown each picture as the encoder gets it.
+class Preview final : public CPnUnknown<IKivVideoDeliverer> {
+public:
+    explicit Preview(std::function<void(IKivVideoSample*)> look) : m_look(std::move(look)) {}
+    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(IKivVideoSample* sample) override {
+        m_look(sample);
+        return ZEL_S_OK;
+    }
+
+private:
+    const std::function<void(IKivVideoSample*)> m_look;
 };
 
 // A channel that was initialised, with one reference for the caller.
