@@ -31,6 +31,7 @@ public:
 
     enum class End { kIdle, kInOwnCall, kTimedOut };
     End Close(uint32_t limit_ms);
+    bool IsClosed() const { return (m_calls & kClosed) != 0; }
 
 private:
     static constexpr uint32_t kClosed = 0x80000000;

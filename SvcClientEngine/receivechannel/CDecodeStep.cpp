@@ -1,5 +1,6 @@
 #include "CDecodeStep.h"
 
+#include <algorithm>
 #include <array>
 #include <string>
 
@@ -29,6 +30,10 @@ uint32_t ToCodecType(uint32_t rtp_codec) {
                                        : KIV_CODEC_H264_SCALABLE;
 }
 
+bool IsHidden(uint32_t holds) {
+    return holds > 10 && holds % 2 == 1;
+}
+
 }  // namespace
 
 CDecodeStep::Decoder::~Decoder() {
@@ -47,7 +52,7 @@ CDecodeStep::CDecodeStep(KivListenSettings& settings, CReceiveMetrics& metrics, 
       m_pool(std::move(pool)) {}
 
 std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_type) {
-    const int32_t hardware = (m_settings.hardware_codecs >> codec_type & 1) != 0;
+    const int32_t hardware = m_settings.WantsHardware();
     IKivDecoder* object = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
         m_settings.video_type, codec_type, hardware, &m_pictures, m_pool.Get(), m_settings.external_decoder);
     KivLogThis(2, "CKivVideoListenChannel::Initialize() m_pDecoder=", static_cast<const void*>(object),
@@ -75,7 +80,12 @@ void CDecodeStep::ReleaseDecoder() {
 }
 
 void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
-    std::shared_ptr<Decoder> attached(decoder ? new Decoder{decoder} : nullptr);
+    if (decoder) {
+        uint32_t ware_type = 0;
+        decoder->IsHWDecoder(&ware_type);
+        m_settings.ware_type = ware_type;
+    }
+    std::shared_ptr<Decoder> attached(decoder ? new Decoder{.object = decoder, .of_host = true} : nullptr);
     {
         const std::lock_guard lock(m_mutex);
         attached.swap(m_decoder);
@@ -83,10 +93,15 @@ void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
     OnDecoderChanged();
 }
 
-// Decoders of hosts may hand their pictures to the consumers themselves.
+// Decoders of hosts may hand their pictures to the consumers themselves. Host and decode thread may both change
+// the decoder: the last one counts.
 void CDecodeStep::OnDecoderChanged() {
-    const std::shared_ptr<Decoder> decoder = GetRunning();
-    m_pictures.SetProvider(decoder ? KivQuery<IKivVideoProvider>(decoder->object) : nullptr);
+    std::shared_ptr<Decoder> decoder;
+    do {
+        decoder = GetRunning();
+        m_pictures.SetProvider(decoder ? KivQuery<IKivVideoProvider>(decoder->object) : nullptr);
+        m_settings.has_decoder = decoder != nullptr;
+    } while (decoder != GetRunning());
 }
 
 IKivDecoder* CDecodeStep::GetDecoder() {
@@ -107,6 +122,10 @@ CDecodeStep::Statistics CDecodeStep::GetStatistics() {
 void CDecodeStep::Start() {
     m_reset = false;
     m_begins = true;
+}
+
+void CDecodeStep::Stop() {
+    ReleaseDecoder();
     const std::lock_guard lock(m_mutex);
     m_statistics = {};
 }
@@ -141,9 +160,11 @@ bool CDecodeStep::OnFrameReady(KivVideoReceivingBuffer& buffer, CEncodedFrame& f
 }
 
 bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
-    if (AVSync(buffer, frame) == Due::kLater) return false;
+    // The syncer may have ended the channel.
+    if (AVSync(buffer, frame) == Due::kLater || buffer.IsClosed()) return false;
     const KivFrameInfo& info = frame.GetInfo();
     if (frame.GetLayers().empty()) return true;
+    m_settings.relay_flags = 0;
     const std::shared_ptr<Decoder> decoder = ChooseDecoder(info);
     bool picture = false;
     if (decoder) {
@@ -153,8 +174,11 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
         m_enlarger.SetBufferFill(static_cast<float>(buffer.GetFrameCount()) /
                                  static_cast<float>(std::max(buffer.GetMaxFrameCount(), 1u)));
         picture = DecodeNoRender(*decoder, frame);
+        decoder->begun |= picture || info.key_frame;
         m_metadata.EndFrame(info.time_stamp);
     }
+    if (decoder ? !decoder->begun : !info.key_frame && KivNowMs() >= m_next_decoder)
+        m_notifier.OnKeyFrameLost();
 
     const bool force = m_settings.force_key_frames;
     if (!picture || force || m_settings.ware_type == 1) {
@@ -173,36 +197,39 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
     return true;
 }
 
-CDecodeStep::Due CDecodeStep::AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+// Each call may be the syncer's last: it may take itself away in there.
+std::optional<CDecodeStep::Due> CDecodeStep::AskAVSyncer(KivVideoReceivingBuffer& buffer,
+                                                         CEncodedFrame& frame) {
     const KivFrameInfo& info = frame.GetInfo();
-    m_settings.hidden = false;
-    buffer.SetKeepDelivering(false);
-    Due due = Due::kNow;
-    const bool synchronised = m_syncer.Call([&](IKivAVSyncer& syncer) {
-        const uint32_t waited = static_cast<uint32_t>(KivNowMs()) - info.arrival_time;
-        if (waited - frame.wait.logged >= 500) {
-            KivLogThis(3, "CKivVideoListenChannel::AVSync, A frame is buffered long time, dwTimeStamp = ",
-                       info.time_stamp, ", dwArrivedTimeInterval = ", waited, ", dwNTPTime = ", info.ntp_time,
-                       ", bNTPTimeRecovered = ", info.ntp_time_recovered);
-            frame.wait.logged = waited - waited % 500;
-        }
-        syncer.SetNtpTimeRecovered(info.ntp_time_recovered);
-        const bool others_wait = buffer.GetFrameCount() > 2;
-        syncer.SetDropping(others_wait && m_holds + 1 > 10 && (m_holds + 1) % 2 == 1);
-        if (!info.ntp_time_recovered) {
-            m_holds = 0;
-            return;
-        }
-        const uint32_t decision = syncer.Synchronise(1, 0, m_settings.source_id, info.ntp_time);
-        if (decision == 2) due = Due::kLater;
-        UpdateAVSyncDrop(buffer, decision);
-    });
-    if (synchronised) return due;
-    m_holds = 0;
-    buffer.SetStallCount(0);
+    if (!m_syncer.Call([&](IKivAVSyncer& syncer) { syncer.SetNtpTimeRecovered(info.ntp_time_recovered); })) {
+        return {};
+    }
+    const uint32_t waited = static_cast<uint32_t>(KivNowMs()) - info.arrival_time;
+    if (waited - frame.wait.logged >= 500) {
+        KivLogThis(3, "CKivVideoListenChannel::AVSync, A frame is buffered long time, dwTimeStamp = ",
+                   info.time_stamp, ", dwArrivedTimeInterval = ", waited, ", dwNTPTime = ", info.ntp_time,
+                   ", bNTPTimeRecovered = ", info.ntp_time_recovered);
+        frame.wait.logged = waited - waited % 500;
+    }
+    const bool dropping = IsHidden(buffer.GetFrameCount() > 2 ? m_holds + 1 : 0);
+    if (!m_syncer.Call([=](IKivAVSyncer& syncer) { syncer.SetDropping(dropping); })) return {};
+    uint32_t decision = 1;
+    if (info.ntp_time_recovered && !m_syncer.Call([&](IKivAVSyncer& syncer) {
+            decision = syncer.Synchronise(1, 0, m_settings.source_id, info.ntp_time);
+        })) {
+        return {};
+    }
+    UpdateAVSyncDrop(buffer, decision);
+    return decision == 2 ? Due::kLater : Due::kNow;
+}
+
+CDecodeStep::Due CDecodeStep::AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
+    if (const std::optional<Due> due = AskAVSyncer(buffer, frame)) return *due;
+    UpdateAVSyncDrop(buffer, 1);
 
     // With a third of the buffer waiting, catching up comes before a steady pace.
     if (!m_settings.smooth_play || buffer.GetFrameCount() * 3 > buffer.GetMaxFrameCount()) return Due::kNow;
+    const KivFrameInfo& info = frame.GetInfo();
     if (!frame.wait.play_time) {
         frame.wait.play_time = m_play_control.CalcPlayTime(info.time_stamp, info.arrival_time);
     }
@@ -213,7 +240,7 @@ CDecodeStep::Due CDecodeStep::AVSync(KivVideoReceivingBuffer& buffer, CEncodedFr
 // Pictures that stay late are caught up with by hiding every other one.
 void CDecodeStep::UpdateAVSyncDrop(KivVideoReceivingBuffer& buffer, uint32_t decision) {
     m_holds = decision == 0 && buffer.GetFrameCount() > 2 ? m_holds + 1 : 0;
-    m_settings.hidden = m_holds > 10 && m_holds % 2 == 1;
+    m_settings.hidden = IsHidden(m_holds);
     buffer.SetStallCount(m_holds);
     buffer.SetKeepDelivering(decision == 0);
 }
@@ -233,6 +260,7 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::ChooseDecoder(const KivFrameI
     if (!other && !reset && (decoder || !frame.key_frame)) return decoder;
     m_out_of_sync = true;
     const std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
+    if (!made) m_next_decoder = KivNowMs() + 5000;
     {
         const std::lock_guard lock(m_mutex);
         // Unless the host took it away meanwhile.
@@ -244,6 +272,9 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::ChooseDecoder(const KivFrameI
 
 void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
     const uint32_t csi = m_settings.csi;
+    // A new decoder of a stream that goes on has to hear of it, too.
+    if (csi == frame.csi && decoder.told_settings == 0 && m_settings.external_decoder)
+        decoder.object->SetHWDecoderParams(frame.csi, frame.vid);
     if (csi == frame.csi) return;
     m_settings.csi = frame.csi;
     if (csi == kUnknownCsi) {
@@ -252,7 +283,10 @@ void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
     } else {
         KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender, Reset decoder for CSI change from csi=", csi,
                    " to ", frame.csi, " isIdr=", frame.key_frame);
-        decoder.object->Reset(m_settings.video_type, m_settings.codec_type, m_settings.ware_type);
+        const KivResult result =
+            decoder.object->Reset(m_settings.video_type, m_settings.codec_type, m_settings.ware_type);
+        if (result != ZEL_S_OK && !decoder.of_host) m_reset = true;  // it is of no use any more
+        decoder.begun = false;
         decoder.told_settings = 0;
         m_pictures.OnStreamChanged();
     }
@@ -271,7 +305,10 @@ void CDecodeStep::ApplyDecoderConfig(Decoder& decoder) {
     decoder.object->SetOption(kSetConcealment, &concealment);
     decoder.object->SetOption(kSetContentSei, &content_sei);
     decoder.object->SetOption(kSetVideoType, &video_type);
-    if (const uint32_t option = m_settings.codec_option) decoder.object->SetOption(kSetCodecOption, &option);
+    if (const int64_t option = m_settings.codec_option; option >= 0) {
+        const auto value = static_cast<uint32_t>(option);
+        decoder.object->SetOption(kSetCodecOption, &value);
+    }
     decoder.object->SetP2Pmode(m_settings.p2p);
     decoder.object->SetDecoderFlag(m_settings.roi);
     KivLogThis(2, "CKivVideoListenChannel::SetOption(DECODER_CONFIG_ERROR_CON_IDC): dwValue=", concealment);
@@ -293,12 +330,11 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
         time_stamp, bytes.data(), static_cast<int32_t>(bytes.size()), &picture_out, last);
     const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
     if (result != ZEL_S_OK) {
-        if (av1) {
-            if (!std::exchange(m_out_of_sync, true)) {
-                KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
-            }
-            m_notifier.OnKeyFrameLost();
+        if (!std::exchange(m_out_of_sync, true) && av1) {
+            KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
         }
+        KivLogEvery(30, 2, "CKivVideoListenChannel::DecodeFrame failed hr=", result);
+        if (av1 || decoder.of_host) m_notifier.OnKeyFrameLost();  // the others do so themselves
         for (size_t i = 0; i < count; ++i) {
             m_notifier.Tell([=](IKivVideoListenChannelNotifySink& sink) {
                 sink.OnChannelEvent(ZEL_E_VIDEO_DECODED_ONLY, result);
@@ -353,17 +389,19 @@ void CDecodeStep::DumpFrame(const CEncodedFrame& frame, KivResult result) {
 }
 
 void CDecodeStep::Relay(const CEncodedFrame& frame, bool shown) {
-    m_transport.Call([&](IKivVideoTransport& transport) {
-        KivVideoFormat format = m_pictures.GetPicture().format;
-        format.video_type = kKivRelayedUnit;
-        format.timestamp = static_cast<uint32_t>(KivNowMs());
-        for (const CEncodedLayer& layer : frame.GetLayers()) {
-            const std::span<const uint8_t> payload = frame.GetPayload(layer);
-            const uint32_t flags = (layer.end_of_frame ? uint32_t{KIV_TRANSPORT_END_OF_FRAME} : 0) |
-                                   (shown ? 0 : uint32_t{KIV_TRANSPORT_NOT_SHOWN});
+    KivVideoFormat format = m_pictures.GetPicture().format;
+    format.video_type = kKivRelayedUnit;
+    format.timestamp = static_cast<uint32_t>(KivNowMs());
+    for (const CEncodedLayer& layer : frame.GetLayers()) {
+        const std::span<const uint8_t> payload = frame.GetPayload(layer);
+        const uint32_t flags = (layer.end_of_frame ? uint32_t{KIV_TRANSPORT_END_OF_FRAME} : 0) |
+                               (shown ? 0 : uint32_t{KIV_TRANSPORT_NOT_SHOWN});
+        // One call for each unit: the host may take the transport away in any.
+        const bool taken = m_transport.Call([&](IKivVideoTransport& transport) {
             transport.OnEncodedUnit(&format, payload.data(), static_cast<uint32_t>(payload.size()), flags);
-        }
-    });
+        });
+        if (!taken) return;
+    }
 }
 
 void CDecodeStep::ReadStatistics(Decoder& decoder) {
@@ -387,6 +425,12 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
     const std::shared_ptr<Decoder> decoder = GetRunning();
     if (!decoder) return ZEL_E_POINTER;
     if (!data || length == 0) return ZEL_E_INVALIDARG;
+    // Transports get units without start code, but some hosts put it back.
+    constexpr uint8_t kStartCodeBytes[kStartCode]{0, 0, 0, 1};
+    if (length > kStartCode && std::equal(kStartCodeBytes, kStartCodeBytes + kStartCode, data)) {
+        data += kStartCode;
+        length -= kStartCode;
+    }
     ApplyDecoderConfig(*decoder);
     m_settings.relay_flags = flags;
 
@@ -397,7 +441,7 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
     }
     m_relayed_time_stamp = time_stamp;
     const size_t begin = m_relayed.size();
-    m_relayed.insert(m_relayed.end(), {0, 0, 0, 1});
+    m_relayed.insert(m_relayed.end(), kStartCodeBytes, kStartCodeBytes + kStartCode);
     m_relayed.insert(m_relayed.end(), data, data + length);
     ++m_relayed_units;
     ReadMetadata(*decoder, std::span(m_relayed).subspan(begin), time_stamp);

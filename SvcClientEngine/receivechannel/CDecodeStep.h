@@ -35,13 +35,14 @@ public:
     IKivDecoder* GetDecoder();
     void ResetDecoder() { m_reset = true; }  // with the next frame
     void Start();
+    void Stop();
     void SetTransport(IKivVideoTransport* transport, bool live);
     // False: a call to the host still runs.
     bool EndHostCalls();
     bool SetAVSyncer(IKivAVSyncer* syncer);
     struct Statistics {  // of the codec library, every five seconds
         uint32_t decode_us = 0;
-        int32_t word14 = 0;
+        int32_t word14 = -1;  // not known
         uint32_t option2 = 0;
     };
     Statistics GetStatistics();
@@ -50,6 +51,8 @@ private:
     // Given back by whoever used it last.
     struct Decoder {
         IKivDecoder* object;
+        bool of_host = false;        // has no sink to ask for a key frame
+        bool begun = false;          // has had a key frame, or has shown that it needs none
         uint32_t told_settings = 0;  // what it knows of KivListenSettings::decoder_settings
         ~Decoder();
     };
@@ -61,6 +64,7 @@ private:
     std::shared_ptr<Decoder> MakeDecoder(uint32_t codec_type);
     void OnDecoderChanged();
     Due AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);
+    std::optional<Due> AskAVSyncer(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);  // none: no syncer
     void UpdateAVSyncDrop(KivVideoReceivingBuffer& buffer, uint32_t decision);
     std::shared_ptr<Decoder> ChooseDecoder(const KivFrameInfo& frame);
     void ApplyDecoderConfig(Decoder& decoder);
@@ -94,10 +98,11 @@ private:
 
     // The decode thread's
     CKivSmoothPlayControl m_play_control;
-    uint32_t m_holds = 0;       // frames in a row that came late while others waited
-    bool m_out_of_sync = true;  // AV1: since a unit failed
+    uint32_t m_holds = 0;        // frames in a row that came late while others waited
+    bool m_out_of_sync = true;   // AV1: since a unit failed
     std::optional<uint32_t> m_last_rtp_time_stamp;
     uint32_t m_ssrc = 0;
+    uint64_t m_next_decoder = 0;  // ms: after one that couldn't be made, no key frame is asked for until then
     uint64_t m_statistics_time = 0;  // ms
     CKivDumpStream m_dump{KIV_DUMP_TO_DECODER, {.ms = 5000}};
     std::vector<uint8_t> m_relayed;  // the units of a relayed picture

@@ -25,9 +25,13 @@ KivResult CFlickerDetection::Enable(bool on, const zelStore::ZelConfigHelper& st
     m_session_type = session_type;
     m_wanted = on;
     m_enabled = on && allowed;
-    if (!allowed) return ZEL_S_OK;
-    if (!on) {
-        m_notifier.TellFlicker(false, session_type);
+    if (!m_enabled) {
+        // Where the store doesn't allow it, hosts hear only the end of what they were told before.
+        if (allowed) {
+            m_notifier.TellFlicker(false, session_type);
+        } else {
+            m_notifier.EndFlicker();
+        }
         if (m_integration) m_integration->Uninit();
         return ZEL_S_OK;
     }
@@ -81,9 +85,9 @@ KivResult CFlickerDetection::DoFlickerDetection(IKivVideoSample* picture) {
     uint8_t flickering = 0;
     uint8_t changed = 0;
     const KivResult result = m_integration->Process(picture, &flickering, &changed, KivNowMs());
-    const bool tell = result == ZEL_S_OK && changed;
-    m_metrics.OnFlickerAnalysed(timer_fact<tick_policy>::now() - start, tell && flickering);
-    if (tell) m_notifier.TellFlicker(flickering != 0, m_session_type);
+    m_metrics.OnFlickerAnalysed(timer_fact<tick_policy>::now() - start, changed && flickering);
+    // Also if the analysis failed: a long pause before it has ended the flickering.
+    if (changed) m_notifier.TellFlicker(flickering != 0, m_session_type);
     return result;
 }
 

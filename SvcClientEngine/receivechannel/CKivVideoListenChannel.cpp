@@ -1,6 +1,6 @@
 #include "CKivVideoListenChannel.h"
 
-#include <charconv>
+#include <cstdlib>
 #include <string>
 
 #include "KivFile.h"
@@ -71,6 +71,7 @@ KivResult CKivVideoListenChannel::Start() {
     if (result == ZEL_S_OK) result = parts->notifier.Start(parts);
     if (result != ZEL_S_OK) {
         KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
+        parts->notifier.Stop();
         return result;
     }
     m_started = true;
@@ -108,7 +109,7 @@ KivResult CKivVideoListenChannel::Stop() {
         parts->metrics.Stop();
         parts->pictures.Stop();
     }
-    parts->decoding.ReleaseDecoder();
+    parts->decoding.Stop();
     return ZEL_S_OK;
 }
 
@@ -118,7 +119,8 @@ void CKivVideoListenChannel::OnLastRelease() {
     m_started = false;
     m_store.EndConfig();
     SetRTPChannel(nullptr);
-    if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = TakeBuffer()) buffer->Close();
+    // What follows waits for the host itself; a frame that takes longer goes on without the channel.
+    if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = TakeBuffer()) buffer->Close(100);
     m_parts->notifier.Stop();
     m_parts->notifier.SetSink(nullptr);
     m_parts->decoding.EndHostCalls();
@@ -134,10 +136,14 @@ KivResult CKivVideoListenChannel::CreateBuffer() {
         KivLogThis(0, "CKivVideoListenChannel::CreateResources, Init Receiving Buffer Fail");
         return result;
     }
+    KivLogThis(2, "CKivVideoListenChannel::CreateResources, Init end,m_pReceivingBuffer=",
+               static_cast<const void*>(buffer.get()),
+               ",m_pDecoder=", static_cast<const void*>(m_parts->decoding.GetDecoder()), ",[CheckPoint],",
+               settings.Tag());
+    const std::lock_guard lock(m_mutex);  // who sets them from now on finds the buffer
     buffer->SetMaxFrameCount(settings.buffer_frames);
     buffer->SetMinBufferTime(settings.min_buffer_ms);
-    const std::lock_guard lock(m_mutex);
-    m_buffer = std::move(buffer);
+    m_buffer.swap(buffer);
     return ZEL_S_OK;
 }
 
@@ -160,7 +166,12 @@ KivResult CKivVideoListenChannel::OnRecvMediaData(const KivEncodedUnit* unit, co
     KivPacketNode node;
     const KivResult result = parts->input.Take(*unit, sequence_number ? *sequence_number : 0, node);
     if (result != ZEL_S_OK) return result;
-    if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer()) buffer->ProcPacket(node);
+    const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer();
+    if (const KivResult added = buffer ? buffer->ProcPacket(node) : ZEL_S_OK; added != ZEL_S_OK) {
+        KivLogEvery(
+            60, 1,
+            "CKivVideoListenChannel::OnRecvMediaData,AddPacket to Receiving Buffer Failed, lret = ", added);
+    }
     return ZEL_S_OK;
 }
 
@@ -175,6 +186,7 @@ KivResult CKivVideoListenChannel::SetVid(uint32_t vid) {
 }
 
 KivResult CKivVideoListenChannel::ResetDecoderState() {
+    KivLogThis(2, "CKivVideoListenChannel::ResetDecoderState() begin,m_uSourceId=", GetSourceId());
     if (m_initialized && m_parts->decoding.GetDecoder()) m_parts->decoding.ResetDecoder();
     return ZEL_S_OK;
 }
@@ -302,8 +314,11 @@ KivResult CKivVideoListenChannel::InitZelConfig(uint32_t call_id, uint32_t sessi
     if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0) return ZEL_E_FAIL;
     constexpr uint32_t kReceive = 2;
     const bool video = session_type == zel::ZelSessionV || session_type == zel::ZelSessionVS;
-    if (m_parts->flicker.IsWanted() && (direction & kReceive) != 0 && video)
+    if (m_parts->flicker.IsWanted() && (direction & kReceive) != 0 && video) {
         m_parts->flicker.Enable(true, m_store);
+    } else {
+        KivLogThis(3, "CKivVideoListenChannel::InitZelConfig, flicker detection not enabled");
+    }
     if (session_type == zel::ZelSessionV && m_store.GetFeatureToggle(zelStore::EnableReqestCustomization)) {
         LoadKeyFrameRequestInterval();
     }
@@ -314,11 +329,12 @@ KivResult CKivVideoListenChannel::InitZelConfig(uint32_t call_id, uint32_t sessi
 void CKivVideoListenChannel::LoadKeyFrameRequestInterval() {
     const KivFile file = KivOpenFile(".\\keyframe", "rb");
     if (!file) return;
-    std::string text(5, 0);
-    text.resize(std::fread(text.data(), 1, text.size(), file.get()));
-    uint32_t interval = 0;
-    if (text.size() > 1) std::from_chars(text.data(), text.data() + text.size(), interval);
-    m_parts->settings.key_frame_gap_for_test = interval >= 50 && interval <= 5000 ? interval : 0;
+    char text[6];
+    text[std::fread(text, 1, sizeof(text) - 1, file.get())] = 0;
+    const long interval = std::strtol(text, nullptr, 10);
+    m_parts->settings.key_frame_gap_for_test =
+        interval >= 50 && interval <= 5000 ? static_cast<uint32_t>(interval) : 0;
+    KivLogThis(2, "CKivVideoListenChannel::InitZelConfig EnableReqestCustomization, interval=", interval);
 }
 
 }  // namespace torva

@@ -186,22 +186,24 @@ KivResult CKivVideoListenChannel::SetOption(uint32_t option, const void* value) 
     if (!value) return ZEL_E_INVALIDARG;
     const std::shared_ptr<CListenParts> parts = m_parts;
     KivListenSettings& settings = parts->settings;
-    const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer();
     switch (option) {
         case ListenChannelOption_RecvBufferSize:
             settings.buffer_frames = As<uint32_t>(value);
-            if (buffer) buffer->SetMaxFrameCount(settings.buffer_frames);
+            if (const auto buffer = GetBuffer()) buffer->SetMaxFrameCount(settings.buffer_frames);
             KivLogThis(
                 2, "CKivVideoListenChannel::SetOption(ListenChannelOption_RecvBufferSize), m_iRecvBufferSize =",
                 settings.buffer_frames.load());
             break;
         case ListenChannelOption_MinBufferTime:
             settings.min_buffer_ms = As<uint32_t>(value);
-            if (buffer) buffer->SetMinBufferTime(settings.min_buffer_ms);
+            if (const auto buffer = GetBuffer()) buffer->SetMinBufferTime(settings.min_buffer_ms);
             break;
         case ListenChannelOption_EnableFaceDetect:
             settings.roi = As<uint8_t>(value) != 0;
             settings.TellDecoder();
+            KivLogThis(
+                2, "CKivVideoListenChannel::SetOption(ListenChannelOption_EnableFaceDetect), m_bEnableROI = ",
+                settings.roi.load());
             break;
         case ListenChannelOption_ConcealmentMetricStatus:
             parts->metrics.SetConcealmentMetricStatus(As<uint32_t>(value));
@@ -220,6 +222,9 @@ KivResult CKivVideoListenChannel::SetOption(uint32_t option, const void* value) 
             break;
         case ListenChannelOption_ExternalDecoder:
             settings.external_decoder = As<uint8_t>(value) != 0;
+            KivLogThis(
+                2, "CKivVideoListenChannel::SetOption(ListenChannelOption_ExternalDecoder),m_bExternalDecoder=",
+                settings.external_decoder.load());
             break;
         case ListenChannelOption_HardwareDecoderSupports: {
             // Both kinds of H.264 go together.
@@ -228,8 +233,12 @@ KivResult CKivVideoListenChannel::SetOption(uint32_t option, const void* value) 
             settings.hardware_codecs = (mask & kH264) != 0 ? mask | kH264 : mask;
             KivLogThis(2, "CKivVideoListenChannel::SetOption(ListenChannelOption_HardwareDecoderSupports) = ",
                        mask, ",m_CodecType=", settings.codec_type.load());
-            const uint32_t wanted = settings.hardware_codecs >> settings.codec_type & 1;
-            if (wanted != settings.ware_type) ResetDecoderState();
+            const bool wanted = settings.WantsHardware();
+            if (wanted == (settings.ware_type == 1)) break;
+            KivLogThis(2, "CKivVideoListenChannel::SetOption(ListenChannelOption_DecodeMode), turn to ",
+                       wanted ? "HW" : "SW",
+                       " decoder, m_bExternalDecoder = ", settings.external_decoder.load());
+            ResetDecoderState();
             break;
         }
         default:

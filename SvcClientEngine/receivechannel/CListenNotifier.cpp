@@ -12,7 +12,7 @@ constexpr uint64_t kLeastMsBetweenLosses = 500;
 constexpr uint64_t kKeyFrameTimeoutMs = 180000;
 constexpr uint64_t kPositionTimeoutMs = 5000;  // the sender repeats it with every picture
 constexpr uint32_t kNothing = 0xFFFFFFFF;
-constexpr KivSharedRegionRecord kNowhere{-1, -1, 0, 0, 0, 0, kNothing};
+constexpr KivSharedRegionRecord kNowhere{-1, -1, 0, 0, 0, 0, kNothing};  // as hosts hear it
 
 constexpr uint32_t Pack(uint32_t width, uint32_t height) {
     return (height & 0xFFFF) << 16 | (width & 0xFFFF);
@@ -32,6 +32,7 @@ KivResult CListenNotifier::Start(std::weak_ptr<void> owner) {
     {
         const std::lock_guard lock(m_mutex);
         m_last_picture = now;
+        m_size = {};
         m_position = {};
         m_position_time = now;
         m_immersive = false;
@@ -61,12 +62,18 @@ void CListenNotifier::Stop() {
     bool left = false;
     {
         const std::lock_guard lock(m_mutex);
+        m_later_loss = false;
         m_iBlockStatus = -1;
         m_block_changed = false;
         if (std::exchange(m_immersive, false)) m_overlay_ended = true;
         left = m_overlay_ended || m_flicker;
     }
-    if (left) m_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1);
+    if (left) TellLate();
+}
+
+// What comes up while the channel stands.
+void CListenNotifier::TellLate() {
+    if (!m_running) m_late_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1);
 }
 
 bool CListenNotifier::SetSink(IKivVideoListenChannelNotifySink* sink) {
@@ -82,7 +89,7 @@ void CListenNotifier::OnTimer(CKoTimerWrapperID* timer) {
         owner = m_owner.lock();
     }
     if (!owner) return;
-    if (!m_running) {
+    if (!m_running || timer == &m_late_timer) {
         TellFlickerWord();
         OnImmersiveNotificationTimer();
     } else if (timer == &m_immersive_timer) {
@@ -118,10 +125,15 @@ void CListenNotifier::OnKeyFrameLost() {
     if (m_last_loss != 0 && since < least) {
         KivLogThis(3, "CKivVideoListenChannel::OnKeyFrameLost(), Lost Ignored Due to Small Diff(", since, "<",
                    least, "),m_uSourceId=", m_settings.source_id.load());
+        m_later_loss = test_gap == 0;
         return;
     }
+    m_later_loss = false;
     m_key_frame_lost = true;
     m_last_loss = now;
+    // Losses that the host wants to hear of come with each picture.
+    static std::atomic<uint32_t> count{0};
+    if (m_host_request != 0 && count++ % 30 != 0) return;
     KivLogThis(2, "CKivVideoListenChannel::HandleKeyFrameLost, m_uReqKeyFrameIntervalForTest = ", test_gap, ",",
                m_settings.Tag(), ",[CheckPoint]");
 }
@@ -129,11 +141,13 @@ void CListenNotifier::OnKeyFrameLost() {
 void CListenNotifier::OnKeyFrameReceived() {
     m_key_frame_lost = false;
     m_last_key_frame = KivNowMs();
+    const std::lock_guard lock(m_mutex);
+    m_later_loss = false;
 }
 
 void CListenNotifier::SetRequest(uint32_t rtp_time_stamp, uint32_t ssrc, bool ssrc_changed) {
     const std::lock_guard lock(m_mutex);
-    m_request = {rtp_time_stamp, ssrc, m_request.ssrc_changed || ssrc_changed};  // since the last request
+    m_request = {rtp_time_stamp, ssrc, m_request.ssrc_changed || ssrc_changed};  // since the last tick
 }
 
 void CListenNotifier::ClearRequest() {
@@ -141,9 +155,19 @@ void CListenNotifier::ClearRequest() {
     m_request = {};
 }
 
+// A damaged key frame may be the last picture for long, when a shared screen stands still.
+bool CListenNotifier::TakeLaterLoss(uint64_t now) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_later_loss || now - m_last_loss < kLeastMsBetweenLosses) return false;
+    m_later_loss = false;
+    if (m_metrics.IsLastFrameDecoded()) return false;
+    m_last_loss = now;
+    return true;
+}
+
 void CListenNotifier::RequestKeyFrames(uint64_t now) {
     const bool host_request = m_host_request != 0;
-    bool due = m_key_frame_lost.exchange(false);
+    bool due = m_key_frame_lost.exchange(false) || TakeLaterLoss(now);
     if (m_settings.force_key_frames) {
         // Every half a second, or as often as the host wants it.
         if (host_request || m_forced_ticks % 10 == 0) {
@@ -159,7 +183,8 @@ void CListenNotifier::RequestKeyFrames(uint64_t now) {
         m_request.ssrc_changed = false;
     }
     if (due) {
-        m_metrics.OnKeyFrameRequested();
+        const uint32_t requests = m_metrics.OnKeyFrameRequested();
+        KivLogThis(3, "CKivVideoListenChannel::OnTimer, m_uIDRReqNum=", requests);
         if (m_requesting_since == 0) m_requesting_since = now;
         m_sink.Call([&](IKivVideoListenChannelNotifySink& sink) {
             sink.OnRequestKeyFrame(request.rtp_time_stamp, request.ssrc, request.ssrc_changed,
@@ -223,6 +248,7 @@ void CListenNotifier::RequestRenderIndication(bool request) {
 }
 
 void CListenNotifier::TellRenderState(uint64_t now) {
+    if (!m_settings.has_decoder) return;
     bool changed = false;
     bool blocked = false;
     bool indicate = false;
@@ -232,6 +258,8 @@ void CListenNotifier::TellRenderState(uint64_t now) {
         if (m_iBlockStatus != 1 && since > m_settings.render_block_timeout) {
             m_iBlockStatus = 1;
             m_block_changed = true;
+            KivLogThis(2,
+                       "CKivVideoListenChannel::OnTimer, Render Block Status Changed and m_iBlockStatus = ", 1);
         }
         blocked = m_iBlockStatus == 1;
         changed = std::exchange(m_block_changed, false);
@@ -306,20 +334,21 @@ KivSharedRegionRecord CListenNotifier::GetPosition() {
 }
 
 void CListenNotifier::OnImmersiveNotificationTimer() {
-    KivSharedRegionRecord position;
+    KivSharedRegionRecord position = kNowhere;
     {
         const std::lock_guard lock(m_mutex);
         bool ended = std::exchange(m_overlay_ended, false);
         if (m_immersive && KivNowMs() - m_position_time > kPositionTimeoutMs) {
             m_immersive = false;
+            m_position = {-1, -1, 0, 0, 0, 0, 0};
             ended = true;
             KivLogThis(2, "CKivVideoListenChannel::OnTimer, immersive OnVideoOverlapShareFramePos timeout!!!");
         }
-        if (!m_immersive) {
-            if (!ended) return;
-            m_position = kNowhere;
+        if (m_immersive) {
+            position = m_position;
+        } else if (!ended) {
+            return;
         }
-        position = m_position;
     }
     m_sink.Call([&](IKivVideoListenChannelNotifySink& sink) {
         const int32_t words[7]{position.reference_width,
@@ -336,20 +365,26 @@ void CListenNotifier::OnImmersiveNotificationTimer() {
 
 // The last word counts: the host hears it, whatever came between.
 void CListenNotifier::TellFlicker(bool flickering, uint32_t session_type) {
-    const std::lock_guard lock(m_mutex);
-    // "No" ends what the host was told of, under the ids that it knows.
-    m_flicker = !flickering && m_told.flickering
-                    ? m_told
-                    : Flicker{flickering, session_type, m_settings.vid, m_settings.csi};
-    m_flicker->flickering = flickering;
+    {
+        const std::lock_guard lock(m_mutex);
+        // "No" ends what the host was told of, under the ids that it knows.
+        m_flicker = !flickering && m_told.flickering
+                        ? m_told
+                        : Flicker{flickering, session_type, m_settings.vid, m_settings.csi};
+        m_flicker->flickering = flickering;
+    }
+    TellLate();
 }
 
 void CListenNotifier::EndFlicker() {
-    const std::lock_guard lock(m_mutex);
-    m_flicker.reset();
-    if (!m_told.flickering) return;
-    m_flicker = m_told;
-    m_flicker->flickering = false;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_flicker.reset();
+        if (!m_told.flickering) return;
+        m_flicker = m_told;
+        m_flicker->flickering = false;
+    }
+    TellLate();
 }
 
 void CListenNotifier::TellFlickerWord() {

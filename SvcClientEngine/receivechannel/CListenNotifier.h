@@ -73,12 +73,14 @@ private:
     void OnNotificationTimer();
     void OnImmersiveNotificationTimer();
     void RequestKeyFrames(uint64_t now);
+    bool TakeLaterLoss(uint64_t now);
     void TellSize();
     void TellRenderState(uint64_t now);
     void TellRates(uint64_t now);
     void TellFlickerWord();
     void TellPosition(const KivSharedRegionRecord& position);
     void Notify(KivStreamNotice notice, uint32_t value);
+    void TellLate();
 
     const KivListenSettings& m_settings;
     CReceiveMetrics& m_metrics;
@@ -87,6 +89,7 @@ private:
     std::weak_ptr<void> m_owner;  // guarded by it
     CKoTimerWrapperID m_timer;
     CKoTimerWrapperID m_immersive_timer;
+    CKoTimerWrapperID m_late_timer;  // while the others stand
 
     std::atomic<bool> m_running{false};
     std::atomic<bool> m_begins{false};
@@ -97,8 +100,9 @@ private:
     std::atomic<uint32_t> m_units{0};
     std::array<std::atomic<uint32_t>, 4> m_monitor;  // all ones: nothing yet
 
-    std::mutex m_mutex;        // guards these
-    uint64_t m_last_loss = 0;  // ms: accepted
+    std::mutex m_mutex;         // guards these
+    uint64_t m_last_loss = 0;   // ms: accepted
+    bool m_later_loss = false;  // too soon after it; maybe no more frames come to tell of it again
     Request m_request;
     uint64_t m_last_picture = 0;  // ms
     int32_t m_iBlockStatus = -1;  // 0 pictures flow, 1 blocked

@@ -16,11 +16,12 @@ constexpr uint8_t kScalableSlice = 20;
 void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
     if (m_key_frame == rtp_time_stamp) return;
     m_key_frame = rtp_time_stamp;
+    ++m_key_frames;
     m_notifier.OnKeyFrameReceived();
     m_metrics.OnKeyFrameReceived();
     KivLogThis(2, "[CheckPoint]", m_settings.Tag(),
-               "CKivVideoListenChannel::OnRecvMediaData Receivce an IDR Frame, Current IDR TimeStamp=",
-               rtp_time_stamp);
+               "CKivVideoListenChannel::OnRecvMediaData Receivce an IDR Frame and The Total IDR Frame Num is=",
+               m_key_frames, ", Current IDR TimeStamp=", rtp_time_stamp);
 }
 
 // Some stacks hand over whole pictures, which begin with their parameter sets.

@@ -32,7 +32,8 @@ private:
     CPictureStep& m_pictures;
     bool m_any = false;
     std::optional<uint32_t> m_key_frame;  // the RTP time stamp of the last one
-    std::optional<uint8_t> m_content;     // as AV1 streams tell it
+    uint32_t m_key_frames = 0;
+    std::optional<uint8_t> m_content;  // as AV1 streams tell it
     CKivDumpStream m_dump{KIV_DUMP_RECEIVED_FROM_RTP, {}};
 };
 

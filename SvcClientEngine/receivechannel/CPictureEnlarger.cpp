@@ -57,6 +57,14 @@ CPictureEnlarger::Type CPictureEnlarger::Decide(KivPictureSize picture) {
         CheckSuperResCapabilityByReceivingBuffer() ? GetSuperResolutionTypeFromSize(picture) : kNone;
     if (const uint32_t last = m_superResolutionType.exchange(type); last != type) {
         const KivPictureSize window = GetRenderSize();
+        if (last == kNone || type == kNone) {
+            KivLogThis(2, "CKivVideoListenChannel::DoSuperResolutionConventionalScale2(): super resolution ",
+                       type != kNone                 ? "start!"
+                       : m_settings.super_resolution ? "end for size!"
+                                                     : "end for disabling!",
+                       " Current resolution (", picture.width, " x ", picture.height, "), render size (",
+                       window.width, " x ", window.height, "), bufferDepth= ", m_buffer_fill.load());
+        }
         KivLogThis(2, "CKivVideoListenChannel::UnifiedSuperResolution(), Super Resolution Type Changed",
                    ", lastSuperResType= ", last, ", CurrentSuperResType= ", uint32_t{type},
                    ", DecoderWidth= ", picture.width, ", DecoderHeight= ", picture.height,
@@ -81,9 +89,9 @@ void CPictureEnlarger::DumpDataSR(CKivDumpStream& stream, const char* name, cons
 }
 
 // The library's memory holds the result until its next call.
-int32_t CPictureEnlarger::Run(const KivPictureView& picture, VPPictureInfo& larger) {
+int32_t CPictureEnlarger::Run(const KivPictureView& picture, VPPictureInfo& larger, uint64_t side_data) {
     VPPictureInfo source = KivDescribeForVideoProcess(picture);
-    source.side_data = reinterpret_cast<void*>(std::exchange(m_side_data, 0));
+    source.side_data = reinterpret_cast<void*>(side_data);
     std::fill_n(larger.planes, 3, nullptr);
     const uint64_t start = KivNowMs();
     const int32_t result = m_library->Process(VP_METHOD_SUPER_RESOLUTION, &source, &larger, 0);
@@ -127,14 +135,14 @@ KivPtr<IKivVideoSample> CPictureEnlarger::UnifiedSuperResolution(IKivVideoSample
 KivResult CPictureEnlarger::ApplySuperResolutionStrategy(const CodecPictureInfo& info, uint8_t* const planes[3],
                                                          uint32_t* width, uint32_t* height,
                                                          VPPictureInfo* larger) {
+    const uint64_t side_data = std::exchange(m_side_data, 0);
     if (m_settings.super_resolution_1pt5 || Decide({*width, *height}) != kByTwo) return ZEL_S_OK;
     const auto chroma_stride = static_cast<uint32_t>(info.chroma_stride);
     const uint32_t strides[3]{static_cast<uint32_t>(info.luma_stride), chroma_stride, chroma_stride};
     larger->width = static_cast<int32_t>(*width * 2);
     larger->height = static_cast<int32_t>(*height * 2);
-    if (Run(KivViewPlanes(zel::ZelI420, *width, *height, planes, strides), *larger) != VP_RET_SUCCESS) {
-        return ZEL_E_PLATFORM;
-    }
+    const KivPictureView picture = KivViewPlanes(zel::ZelI420, *width, *height, planes, strides);
+    if (Run(picture, *larger, side_data) != VP_RET_SUCCESS) return ZEL_E_PLATFORM;
     *width = static_cast<uint32_t>(larger->width);
     *height = static_cast<uint32_t>(larger->height);
     return ZEL_S_OK;

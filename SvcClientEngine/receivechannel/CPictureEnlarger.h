@@ -32,7 +32,8 @@ public:
     // The decoder's own: the library's picture takes the place of the one in `planes`.
     KivResult ApplySuperResolutionStrategy(const CodecPictureInfo& info, uint8_t* const planes[3],
                                            uint32_t* width, uint32_t* height, VPPictureInfo* larger);
-    void SetSideData(uint64_t side_data) { m_side_data = side_data; }  // of the decoder's next picture
+    // What the decoder found beside its next picture; stale with the one after that.
+    void SetSideData(uint64_t side_data) { m_side_data = side_data; }
 
     enum Type : uint32_t { kNone = 0, kByTwo = 1, kByOneAndAHalf = 2 };
     uint32_t GetType() const { return m_superResolutionType; }
@@ -40,10 +41,9 @@ public:
 private:
     Type Decide(KivPictureSize picture);
     Type GetSuperResolutionTypeFromSize(KivPictureSize picture) const;
-    int32_t Run(const KivPictureView& picture, VPPictureInfo& larger);
+    int32_t Run(const KivPictureView& picture, VPPictureInfo& larger, uint64_t side_data = 0);
     void DumpDataSR(CKivDumpStream& stream, const char* name, const KivPictureView& picture);
     bool CheckSuperResCapabilityByReceivingBuffer() const;
-    void OnFailure(int32_t result);
 
     KivListenSettings& m_settings;
     CReceiveMetrics& m_metrics;

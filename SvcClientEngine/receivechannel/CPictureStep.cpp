@@ -111,7 +111,7 @@ void CPictureStep::UpdateRenderSize() {
 }
 
 void CPictureStep::OnStreamChanged() {
-    m_metadata.ForgetRegions();
+    m_metadata.OnStreamChanged();
     m_flicker.OnStreamChanged();
 }
 
@@ -144,6 +144,10 @@ void CPictureStep::TakeFormat(KivVideoFormat& format) {
                 ",Width=", format.width, ", Height=", format.height, ",Old Width=", last.width,
                 ",Old Height=", last.height, ",iColorSpace=", format.video_type,
                 ",TimeStamp=", format.timestamp, ",[CheckPoint],", m_settings.Tag());
+        }
+        if (rotation != last.rotation) {
+            KivLogThis(2, "CKivVideoListenChannel::OnDecoded, newRotation = ", rotation,
+                       ", m_format.rotation = ", last.rotation, ", cvo rotation changed.");
         }
         last.video_type = format.video_type;
         last.timestamp = format.timestamp;
@@ -184,10 +188,9 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
     m_last_shown = format.timestamp;
 
     if (const auto position = m_metadata.AttachTo(picture.Get())) m_notifier.OnPosition(position->data());
-    if (!m_settings.is_share) {
-        const KivSharedRegionRecord position = m_notifier.GetPosition();
-        picture->SetImsRectInfo(&position);
-    }
+    const KivSharedRegionRecord position = m_notifier.GetPosition();
+    if (!m_settings.is_share) picture->SetImsRectInfo(&position);
+    if (position.ismask == 1) m_metadata.AttachMaskTo(picture.Get());
     m_dumps.DumpRegions(picture.Get());
     m_dumps.DumpMask(picture.Get());
     m_flicker.Detect(picture.Get());

@@ -70,7 +70,8 @@ void CReceiveMetrics::Start() {
     }
     for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged}) {
         counter->SetInterval(1000);
-        counter->SetScale(counter == &m_bits ? 8000 : 1000);  // bytes a millisecond, or events, to those a second
+        // From bytes or events a millisecond to bits or events a second.
+        counter->SetScale(counter == &m_bits ? 8000 : 1000);
         counter->Start();
     }
 }
@@ -83,6 +84,7 @@ void CReceiveMetrics::Stop() {
     m_decoded_fps = m_concealed_fps = m_enlarged_fps = 0;
     m_shown = m_requests = 0;
     const std::lock_guard lock(m_mutex);
+    UpdateFreezeRecord(0, true);  // the time until the next Start is nobody's loss
     m_missing = m_last_requests = m_last_shown = m_in_sync_ms = m_out_of_sync_ms = 0;
 }
 
@@ -131,7 +133,7 @@ void CReceiveMetrics::OnFrameDecoded(const KivFrameInfo& frame, const Decoded& d
     m_concealing = !decoded.picture;
     m_last_decoded = decoded.picture;
     if (m_first_picture_seen) {
-        UpdateFreezeRecord(frame, decoded.picture);
+        UpdateFreezeRecord(frame.loss_reason, decoded.picture);
     } else if (decoded.picture) {
         m_first_picture_seen = true;
         if (!m_first_told) m_keys_before_picture = m_key_frames;
@@ -139,14 +141,14 @@ void CReceiveMetrics::OnFrameDecoded(const KivFrameInfo& frame, const Decoded& d
 }
 
 // Measures the wall clock and the system's ticks, which the store's reader compares with its own.
-void CReceiveMetrics::UpdateFreezeRecord(const KivFrameInfo& frame, bool decoded) {
+void CReceiveMetrics::UpdateFreezeRecord(uint32_t loss_reason, bool decoded) {
     if (decoded == !m_media_state.freezing) return;
     m_media_state.freezing = !decoded;
     const uint32_t tick = GetTickCount();
     if (!decoded) {
         const CKoTimeValue time = CKoTimeValue::GetTimeOfDay();
         m_media_state.start_tick = tick;
-        m_media_state.start = {frame.loss_reason, time.GetSec(), time.GetUsec()};
+        m_media_state.start = {loss_reason, time.GetSec(), time.GetUsec()};
     } else if (const uint32_t duration = tick - m_media_state.start_tick; duration > m_media_state.longest_ms) {
         m_media_state.longest_ms = duration;
         m_media_state.longest = m_media_state.start;
@@ -162,11 +164,15 @@ KivMediaState CReceiveMetrics::TakeMediaState() {
 
 // How far the pace of the pictures is off the sender's.
 void CReceiveMetrics::VideoPlayMetric(const KivFrameInfo& frame, uint64_t now) {
-    const std::optional<uint32_t> last = std::exchange(m_pace_time_stamp, frame.time_stamp);
-    const uint64_t last_arrival = std::exchange(m_pace_arrival, now);
-    if (!last) return;
-    const int32_t sent = std::max(static_cast<int32_t>(frame.time_stamp - *last), 0);
-    const int32_t deviation = std::abs(static_cast<int32_t>(now - last_arrival) - sent);
+    // Another source has time stamps of its own.
+    if (std::exchange(m_pace_csi, frame.csi) != frame.csi) m_pace_time_stamp.reset();
+    int32_t deviation = 0;
+    if (m_pace_time_stamp) {
+        const int32_t sent = std::max(static_cast<int32_t>(frame.time_stamp - *m_pace_time_stamp), 0);
+        deviation = std::abs(static_cast<int32_t>(now - m_pace_arrival) - sent);
+    }
+    m_pace_time_stamp = frame.time_stamp;
+    m_pace_arrival = now;
     static constexpr int32_t kBounds[] = {10, 30, 50, 100};
     ++m_standstills.pace[std::ranges::lower_bound(kBounds, deviation) - kBounds];
 }
@@ -176,15 +182,12 @@ void CReceiveMetrics::UpdateDelayStatistics(const KivFrameInfo& frame, uint64_t 
     m_receive_to_decode.Add(delay);
     ++m_lateness.lengths[LatenessStepOf(delay)];
     ++m_lateness.frames;
-    if (delay > 500) {
-        ++m_lateness.late;
-        const uint32_t largest = std::max(m_lateness.largest, delay);
-        if (delay > m_lateness.largest) {
-            KivLogThis(2, "CKivVideoListenChannel::Delay take 500+ms delay=", delay, ",ts=", frame.time_stamp,
-                       ",seq=", frame.sequence_number, ",times=", m_lateness.late, ",max=", largest);
-        }
+    const bool latest = delay > m_lateness.largest;
+    if (latest) m_lateness.largest = delay;
+    if (delay > 500 && (++m_lateness.late % 300 == 0 || latest)) {
+        KivLogThis(2, "CKivVideoListenChannel::Delay take 500+ms delay=", delay, ",ts=", frame.time_stamp,
+                   ",seq=", frame.sequence_number, ",times=", m_lateness.late, ",max=", m_lateness.largest);
     }
-    m_lateness.largest = std::max(m_lateness.largest, delay);
 
     if (frame.capture_tick == 0 || frame.ntp_delta == 0) return;
     const auto end_to_end =
@@ -289,7 +292,7 @@ void CReceiveMetrics::SetConcealmentMetricStatus(uint32_t status) {
     m_status = status;
     m_pace_time_stamp.reset();
     if (status == 0) {
-        if (measured && m_last_picture != 0 && now > m_last_picture) {
+        if (measured && m_last_picture != 0 && now >= m_last_picture) {
             ForContent([&](Content content) {
                 m_standstills.total_ms[content] += static_cast<uint32_t>(now - m_last_picture);
             });
@@ -327,11 +330,16 @@ CReceiveMetrics::Rates CReceiveMetrics::UpdateRates() {
     if (m_decoded.Update()) {
         rates.decoded_fps = m_decoded.GetCurrentRate();
         rates.decoded_changed = m_decoded_fps.exchange(rates.decoded_fps) != rates.decoded_fps;
+        KivLogThis(3, "CKivVideoListenChannel::OnTimer, decoded FPS:", rates.decoded_fps,
+                   ", m_uSourceId=", m_settings.source_id.load(), ",[CheckPoint],", m_settings.Tag());
     }
     if (m_concealed.Update()) m_concealed_fps = m_concealed.GetCurrentRate();
     if (m_enlarged.Update()) {
         m_enlarged_fps = m_enlarged.GetCurrentRate();
         m_max_enlarged_fps = std::max(m_max_enlarged_fps.load(), m_enlarged_fps.load());
+        KivLogThis(3, "CKivVideoListenChannel::OnTimer, m_fSuperResFps:", m_enlarged_fps.load(),
+                   ", m_fMaxSuperResFps", m_max_enlarged_fps.load(),
+                   ", m_uSourceId=", m_settings.source_id.load(), ",[CheckPoint],", m_settings.Tag());
     }
     return rates;
 }
@@ -352,13 +360,13 @@ void CReceiveMetrics::Fill(KivListenStatistics& statistics, bool delta) {
     statistics.concealed_frames = static_cast<uint32_t>(m_concealed.GetTotal());
     statistics.unsupported_units = static_cast<uint32_t>(m_unsupported.GetTotal());
     statistics.concealed_fps = m_concealed_fps;
-    statistics.last_frame_failed = !m_last_decoded;
     std::ranges::copy(m_temporal_units, statistics.temporal_units);
     statistics.codec = m_codec;
     statistics.super_resolution_fps = m_enlarged_fps;
     statistics.max_super_resolution_fps = m_max_enlarged_fps;
 
     const std::lock_guard lock(m_mutex);
+    statistics.last_frame_failed = m_concealing;
     statistics.out_of_sync_ms = m_out_of_sync_ms;
     statistics.in_sync_ms = m_in_sync_ms;
     statistics.missing_frames += m_missing;

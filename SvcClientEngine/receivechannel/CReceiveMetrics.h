@@ -55,10 +55,9 @@ public:
         float decoded_fps;
     };
     Rates UpdateRates();
-    void SetDecodedFps(float fps) { m_decoded_fps = fps; }  // of decoders that draw by themselves
     void CountDecoded() { m_decoded.Add(1); }
     void AccountSynchronisation(uint64_t now_ms);
-    void OnKeyFrameRequested() { ++m_requests; }
+    uint32_t OnKeyFrameRequested() { return ++m_requests; }  // so far
     bool IsLastFrameDecoded() const { return m_last_decoded; }
 
     // Hosts
@@ -119,7 +118,7 @@ private:
     void CalculateIdrReason(const KivFrameInfo& frame);
     void VideoPlayMetric(const KivFrameInfo& frame, uint64_t now);
     void UpdateDelayStatistics(const KivFrameInfo& frame, uint64_t now);
-    void UpdateFreezeRecord(const KivFrameInfo& frame, bool decoded);
+    void UpdateFreezeRecord(uint32_t loss_reason, bool decoded);
     std::string WriteStandstills(uint64_t now);
     std::string WriteDelays();
     std::string WriteFirstFrame();
@@ -156,6 +155,7 @@ private:
     uint64_t m_last_sound_picture = 0;
     std::optional<uint32_t> m_pace_time_stamp;
     uint64_t m_pace_arrival = 0;
+    uint32_t m_pace_csi = 0;
 
     using KeyFrameReasons = std::array<uint32_t, 3>;  // "Recover", "FirstFrame", "Other"
     KeyFrameReasons m_measured_key_frames{};

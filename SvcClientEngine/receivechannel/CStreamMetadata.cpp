@@ -103,9 +103,10 @@ void CStreamMetadata::EndFrame(uint32_t time_stamp) {
     if (const FrameMetadata* found = ParseKept(m_region_units, time_stamp)) TakeRegions(*found);
 }
 
-void CStreamMetadata::ForgetRegions() {
+void CStreamMetadata::OnStreamChanged() {
     const std::lock_guard lock(m_mutex);
     m_regions.clear();
+    m_mask.pixels.clear();
 }
 
 std::optional<CStreamMetadata::Position> CStreamMetadata::AttachTo(IKivVideoSample* picture) {
@@ -129,27 +130,27 @@ std::optional<CStreamMetadata::Position> CStreamMetadata::AttachTo(IKivVideoSamp
         picture->SetRecords(scaled.data(), static_cast<int32_t>(m_regions.size()));
     }
 
-    std::optional<Position> position;
-    if (const FrameMetadata* found = ParseKept(m_mask_units, format.timestamp); found && found->has_rect_info) {
-        position = TakePosition(found->rect_info);
-    }
-    // The sender repeats the cut-out with each picture. One that got lost is replaced by the one before.
-    if (m_has_mask && !m_mask.pixels.empty()) {
-        picture->SetExtFlag(1);
-        picture->SaveMask(m_mask.pixels.data(), m_mask.width, m_mask.height);
-    }
-    return position;
+    const FrameMetadata* found = ParseKept(m_mask_units, format.timestamp);
+    if (!found || !found->has_rect_info) return {};
+    return TakePosition(found->rect_info);
+}
+
+void CStreamMetadata::AttachMaskTo(IKivVideoSample* picture) {
+    const std::lock_guard lock(m_mutex);
+    if (m_mask.pixels.empty()) return;
+    picture->SetExtFlag(1);
+    picture->SaveMask(m_mask.pixels.data(), m_mask.width, m_mask.height);
 }
 
 CStreamMetadata::Position CStreamMetadata::TakePosition(const immersive::ImmersiveRecord& record) {
     const auto word = [](uint32_t value) { return static_cast<int32_t>(value); };
     constexpr uint32_t kEnds = 16;
     constexpr uint32_t kMaskAndPosition = 19;
-    m_has_mask = record.kind == kMaskAndPosition;
     if (record.kind == kEnds) return {-1, -1, 0, 0, 0, 0, -1};
-    if (m_has_mask) DecodeMask(record);
-    return {word(record.share_width), word(record.share_height), word(record.x),    word(record.y),
-            word(record.width),       word(record.height),       m_has_mask ? 1 : 0};
+    const bool has_mask = record.kind == kMaskAndPosition;
+    if (has_mask) DecodeMask(record);
+    return {word(record.share_width), word(record.share_height), word(record.x),  word(record.y),
+            word(record.width),       word(record.height),       has_mask ? 1 : 0};
 }
 
 void CStreamMetadata::DecodeMask(const immersive::ImmersiveRecord& record) {

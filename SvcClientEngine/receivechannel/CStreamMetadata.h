@@ -36,9 +36,12 @@ public:
     // A frame is through. Its regions count even if it gave no picture: senders tell them once.
     void EndFrame(uint32_t time_stamp);
 
-    // The decoder's thread: gives a picture its regions and its cut-out. The position is there if it is new.
+    // The decoder's thread: gives a picture its regions, and tells its position if that is new.
     std::optional<Position> AttachTo(IKivVideoSample* picture);
-    void ForgetRegions();  // another source begins
+    // Then its cut-out, where the position says that there is one. The sender repeats it with each picture; one
+    // that got lost is replaced by the one before.
+    void AttachMaskTo(IKivVideoSample* picture);
+    void OnStreamChanged();  // another source begins
 
     MediaSourceInfo GetSourceInfo();
 
@@ -75,9 +78,8 @@ private:
     uint32_t m_regions_width = 0;
     uint32_t m_regions_height = 0;
     std::unique_ptr<kivLjbig2::ikiv_jbig2Dec, Deleter> m_coder;
-    Mask m_mask;              // the last good one
-    Mask m_spare;             // also tells for which size the coder is set up
-    bool m_has_mask = false;  // pictures are cut out
+    Mask m_mask;   // the last good one
+    Mask m_spare;  // also tells for which size the coder is set up
     std::optional<uint8_t> m_sharpness;
     MediaSourceInfo m_source_info{};
 };

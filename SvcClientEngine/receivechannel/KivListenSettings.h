@@ -36,7 +36,7 @@ struct KivListenSettings {
     std::atomic<bool> p2p{false};
     std::atomic<bool> roi{false};
     std::atomic<bool> content_sei{false};
-    std::atomic<uint32_t> codec_option{0};
+    std::atomic<int64_t> codec_option{-1};         // -1: the library's own
     std::atomic<uint32_t> error_concealment{1};    // as the host said it
     std::atomic<bool> concealment_by_host{false};  // else the content decides
     std::atomic<uint32_t> concealment_mode{7};     // 0: damaged pictures aren't shown
@@ -45,6 +45,7 @@ struct KivListenSettings {
     // The stream
     std::atomic<uint32_t> codec_type{KIV_CODEC_H264};
     std::atomic<uint32_t> ware_type{0};  // 1: decoded in hardware
+    std::atomic<bool> has_decoder{false};
     std::atomic<uint32_t> csi{kUnknownCsi};
     std::atomic<bool> motion_content{false};
     std::atomic<bool> hidden{false};       // decoded, but not shown, to catch up with the sound
@@ -55,6 +56,7 @@ struct KivListenSettings {
         value.SetIdentity(identity);
         return value;
     }
+    bool WantsHardware() const { return codec_type < 32 && (hardware_codecs >> codec_type & 1) != 0; }
     const char* Tag() const { return is_share ? "[ScreenShare]" : "[Video]"; }
     void TellDecoder() { ++decoder_settings; }
 };

@@ -5,8 +5,9 @@
 
 #include "VideoMethod.h"
 
-// Tells whether lamps make a camera's pictures flicker: all columns of a row change alike, to and fro. What
-// moves changes only some of them.
+// Tells whether lamps make a camera's pictures flicker: all columns of a row change alike, to and fro, and rows
+// nearly as their neighbours. What moves changes only some columns, or, on a wall of bricks that moves up and
+// down, one row up and the next one down.
 class FlickerMethod final : public VideoMethod {
 public:
     enum Version {
@@ -21,11 +22,16 @@ public:
     int32_t GetOption(uint32_t option, void* value) override;
 
 private:
-    static constexpr int kRows = 32, kColumns = 8, kPictures = 8;
-    using Brightness = std::array<std::array<float, kColumns>, kRows>;  // logarithms
+    static constexpr int kRows = 64, kColumns = 8, kPictures = 8;
+    struct Brightness {
+        int32_t width;
+        int32_t height;
+        std::array<std::array<float, kColumns>, kRows> cells{};  // logarithms
+    };
     struct Change {
         std::array<float, kRows> rows{};  // since the picture before
-        float movement = 0;
+        float movement = 0;               // differences between columns
+        float unevenness = 0;             // between a row and those around it
     };
 
     static Brightness Measure(const VPPictureInfo& picture);

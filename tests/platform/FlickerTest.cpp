@@ -17,6 +17,7 @@ struct Scene {
     std::function<double(int y, int time)> light;
     int pan = 0;  // pixels a picture
     bool flickers = false;
+    bool bricks = false;  // and the camera shakes
 };
 
 // A lamp on alternating current, seen by a camera that reads its rows one after the other.
@@ -34,6 +35,7 @@ const Scene kScenes[] = {
     {"panned", Lamp(100, 30, 0.08), 3, true},
     {"still", [](int, int) { return 1.0; }},
     {"pan", [](int, int) { return 1.0; }, 6},
+    {"camera that shakes before bricks", [](int, int) { return 1.0; }, 0, false, true},
     {"fade", [](int, int time) { return 1 - 0.01 * time; }},
     {"cut", [](int, int time) { return time < 25 ? 1.0 : 0.5; }},
     {"switched lamp", [](int, int time) { return time / 20 % 2 ? 1.3 : 1.0; }},
@@ -47,10 +49,11 @@ kivtest::Picture Show(const Scene& scene, int time) {
     kivtest::Picture picture(kWidth, kHeight);
     for (int y = 0; y < kHeight; ++y) {
         const double light = scene.light(y, time);
+        const int joint = scene.bricks && (y + time % 3) % 14 < 3 ? 60 : 0;
         for (int x = 0; x < kWidth; ++x) {
             const int detail = texture[(y & 511) * 512 + ((x + scene.pan * time) & 511)];
-            picture.data[y * kWidth + x] =
-                static_cast<uint8_t>(std::min(16 + (40 + detail * 0.8) * light + (random() >> 8 & 3), 235.0));
+            picture.data[y * kWidth + x] = static_cast<uint8_t>(
+                std::min(16 + (40 + joint + detail * 0.8) * light + (random() >> 8 & 3), 235.0));
         }
     }
     return picture;

@@ -131,6 +131,20 @@ TEST_F(BufferDrop, LeavesTheThreadToOthers) {
     EXPECT_EQ(m_calls, 10u);
 }
 
+// On a busy machine, too, as many frames leave as there were ticks.
+TEST_F(BufferDrop, CatchesUpWhenTheThreadComesLate) {
+    const auto buffer = Make();
+    for (uint32_t i = 0; i < 10; ++i) buffer->ProcPacket(MakeUnit(i));
+    m_on_call = [this](KivVideoReceivingBuffer&, CEncodedFrame&) {
+        KivTesting::SetTime(KivNowMs() * 1000 + 60'000);
+        m_on_call = nullptr;
+    };
+    KivTesting::AdvanceTime(15'000);
+    EXPECT_EQ(TakeReceived(), "0 1 2 3 4 ");
+    KivTesting::AdvanceTime(15'000);
+    EXPECT_EQ(TakeReceived(), "5 ");
+}
+
 TEST_F(BufferDrop, GivesBackMemoryAfterABurst) {
     KivTesting::KeepLog(2);
     const auto buffer = Make();
@@ -173,9 +187,11 @@ TEST_F(BufferDrop, HandsOutFramesOnTheCallersThread) {
     m_open = false;
     for (uint32_t i = 0; i < 95; ++i) buffer->ProcPacket(MakeUnit(10 + i));
     m_open = true;
-    buffer->ProcPacket(MakeUnit(200));  // finds no place, but makes one
+    buffer->ProcPacket(MakeUnit(200));  // finds no place, but makes it: all that waited is taken now
     buffer->ProcPacket(MakeUnit(201));
-    EXPECT_EQ(TakeReceived(), "10 11 ");
+    std::string expected;
+    for (uint32_t i = 0; i < 90; ++i) expected += std::to_string(10 + i) + " ";
+    EXPECT_EQ(TakeReceived(), expected + "201 ");
 }
 
 TEST_F(BufferDrop, SaysWhenThereIsNoThread) {

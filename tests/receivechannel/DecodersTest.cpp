@@ -20,6 +20,7 @@ public:
     KivResult GetOption(uint32_t, void*) override { return ZEL_S_OK; }
     KivResult DecodeFrame(uint32_t time_stamp, const uint8_t*, int32_t, uint8_t* picture_out,
                           uint8_t) override {
+        if (fails) return ZEL_E_FAIL;
         *picture_out = 1;
         consumers.DoDeliverImage(MakeSample(*m_pool, MakePicture(64, 64, 0), time_stamp).Get());
         return ZEL_S_OK;
@@ -41,6 +42,7 @@ public:
     KivResult ConfigVideoDeliverInterval(IKivVideoDeliverer*, uint32_t) override { return ZEL_S_OK; }
 
     CDelivererMgr consumers;
+    bool fails = false;
 
 private:
     const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
@@ -75,6 +77,75 @@ TEST(Decoders, OfTheHostMayServeAllConsumersThemselves) {
     EXPECT_EQ(after->Count(), 2u);
     channel->DetachInterface(KIV_INTERFACE_DECODER);
     EXPECT_FALSE(decoder->consumers.HasVideoDeliverer());
+}
+
+// Whatever happens to a decoder, somebody asks for the key frame that the next one needs.
+TEST(Decoders, ThatAreLostAreReplaced) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    call.Start(300000);
+    call.Steps(20);
+    KivPtr<ProvidingDecoder> of_host(new ProvidingDecoder);
+    of_host->fails = true;
+    const struct {
+        const char* what;
+        std::function<void()> lose;
+    } cases[]{
+        {"taken away", [&] { call.receiver->DetachInterface(KIV_INTERFACE_DECODER); }},
+        {"does not reset for another source",
+         [&] {
+             KivTesting::FailNext("CodecDecoder::Open", 1);
+             call.csi = 2;
+         }},
+        {"can't be made",
+         [&] {
+             KivTesting::FailNext("CodecDecoder::Open", 1);
+             call.receiver->ResetDecoderState();
+             call.Steps(160);
+         }},
+        {"the host's fails",
+         [&] {
+             call.receiver->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(of_host).Detach());
+             call.Steps(20);
+             EXPECT_GT(call.heard.Count("key"), 0);
+             call.receiver->DetachInterface(KIV_INTERFACE_DECODER);
+         }},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        call.heard.Take();
+        test.lose();
+        call.Steps(30);
+        EXPECT_GT(call.shown->pictures.back().format.timestamp + 200, call.now);
+        EXPECT_GT(call.heard.Count("key"), 0);
+    }
+}
+
+// Key frames are dear to everybody in the call, and don't help here.
+TEST(Decoders, ThatDoNotExistAreSeldomAskedFor) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    ListenRecorder heard;
+    KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+    channel->SetNotifySink(&heard);
+    channel->Start();
+    int answered = 0;
+    for (uint16_t number = 1; number < 500; ++number) {
+        const uint8_t unit[]{0x32, 0, 1, 2};
+        KivEncodedUnit record{};
+        record.codec = KIV_RTP_AV1;
+        record.rtp_time_stamp = number * 3000u;
+        record.data = unit;
+        record.length = sizeof(unit);
+        record.end_of_frame = 1;
+        record.key_frame = heard.Count("key") > answered;
+        answered += record.key_frame;
+        channel->OnRecvMediaData(&record, &number);
+        KivTesting::AdvanceTime(33000);
+    }
+    EXPECT_GE(answered, 2);
+    EXPECT_LE(answered, 4);
 }
 
 TEST(Decoders, ThatOnlyParseTellTheHostOfEachUnit) {

@@ -139,66 +139,129 @@ TEST_F(IntegrationTest, AFailureIsNoFlicker) {
 
 struct Scene {
     const char* name;
-    double cycles;  // of a lamp from one picture to the next; 0: daylight
-    int pan;        // pixels a picture
-    double loss;
+    double cycles = 0;  // of a lamp from one picture to the next; 0: daylight
+    int pan = 0;        // pixels a picture
+    bool shakes = false;
+    double loss = 0;
 };
-const Scene kScenes[] = {{"100 Hz at 24 pictures a second", 100.0 / 24, 0, 0},
-                         {"100 Hz at 30", 100.0 / 30, 0, 0},
-                         {"pan", 0, 6, 0},
-                         {"lost units", 0, 3, 0.05}};
+
+// What a camera in that scene sees: a wall with rows of bricks, lit by a lamp that swings by 2 %.
+Picture Draw(const Scene& scene, int width, int height, int time) {
+    static const Bytes texture = MakeTexture(512);
+    static const Bytes noise = [] {  // takes most of the bits
+        std::minstd_rand random(1);
+        Bytes values(1 << 16);
+        for (uint8_t& value : values) value = random() >> 8 & 3;
+        return values;
+    }();
+    Picture picture(width, height);
+    std::ranges::fill(picture.data, 128);
+    for (int y = 0; y < height; ++y) {
+        // The camera reads its rows one after the other.
+        const double phase = 2 * M_PI * scene.cycles * (time + 0.8 * y / height);
+        const double light = 1 + 0.01 * std::sin(phase);
+        const int row = y + (scene.shakes ? time % 3 : 0);
+        const double wall = row % 14 < 3 ? 60 : 40;
+        const uint8_t* details = texture.data() + (row & 511) * 512;
+        const uint8_t* grain = noise.data() + ((time * 7919 + y * 613) & 0x7FFF);
+        uint8_t* pixels = picture.data.data() + y * width;
+        for (int x = 0; x < width; ++x) {
+            const int detail = details[(x + scene.pan * time) & 511];
+            pixels[x] = static_cast<uint8_t>(16 + (wall + detail * 0.8) * light + grain[x]);
+        }
+    }
+    return picture;
+}
+
+class FlickerCall : public LoopCall {
+public:
+    explicit FlickerCall(int columns = 640, int rows = 360) : LoopCall(KIV_SOURCE_VIDEO, columns, rows) {
+        shown->keeps = false;
+        Enable(true);
+        heard.OnNote([this](const std::string& note) {
+            if (!note.starts_with("flicker")) return;
+            last_word = note;
+            if (note == "flicker 1" && told_after == 0) told_after = shown->Count();
+        });
+        Start(500000);
+    }
+    ~FlickerCall() { receiver.Reset(); }  // which may still call
+    void Enable(bool on) {
+        const uint32_t value = on;
+        ASSERT_EQ(receiver->SetParams(KIV_ENABLE_FLICKER_DETECTION, &value, nullptr, 0), ZEL_S_OK);
+    }
+    // Until a word comes.
+    void Show(const Scene& scene, int most) {
+        for (int time = 0; time < most && told_after == 0; ++time) {
+            Step(MakeSample(*pool, Draw(scene, width, height, time), static_cast<uint32_t>(now)));
+        }
+    }
+
+    size_t told_after = 0;  // pictures; 0: nothing flickers
+    std::string last_word;
+};
+
+const Scene kLamps[] = {{.name = "100 Hz at 24 pictures a second", .cycles = 100.0 / 24},
+                        {.name = "100 Hz at 30", .cycles = 100.0 / 30}};
+const Scene kDaylight[] = {{.name = "pan with lost units", .pan = 6, .loss = 0.05},
+                           {.name = "shaking camera", .shakes = true}};
 
 // With either version of the analysis.
-class FlickerCallTest : public testing::TestWithParam<bool> {};
-
-TEST_P(FlickerCallTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
-    constexpr int kWidth = 640, kHeight = 360;
-    const Bytes texture = MakeTexture(512);
-    for (const Scene& scene : kScenes) {
-        SCOPED_TRACE(scene.name);
-        const KivTestScope scope;
+class FlickerCallTest : public testing::TestWithParam<bool> {
+protected:
+    FlickerCallTest() {
         KivTesting::SetTime(33 * 1000 * 1000);
         KivTesting::SetFeatureToggle(zelStore::FlickerDetectionV2, ConfigData(GetParam()));
-        size_t told_after = 0;  // pictures
-        LoopCall call(KIV_SOURCE_VIDEO, kWidth, kHeight);
-        uint32_t on = 1;
-        ASSERT_EQ(call.receiver->SetParams(KIV_ENABLE_FLICKER_DETECTION, &on, nullptr, 0), ZEL_S_OK);
-        call.heard.OnNote([&](const std::string& note) {
-            if (note == "flicker 1" && told_after == 0) told_after = call.shown->Count();
-        });
-        call.Start(500000);
+    }
+    const KivTestScope m_scope;
+};
+
+TEST_P(FlickerCallTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
+    for (const Scene& scene : kLamps) {
+        FlickerCall call;
+        call.Show(scene, 30);
+        EXPECT_GT(call.told_after, 0u) << scene.name;
+        EXPECT_LE(call.told_after, 21u) << scene.name;  // the timer that tells runs every 50 ms
+    }
+    for (const Scene& scene : kDaylight) {
+        FlickerCall call;
         call.loss = scene.loss;
-        for (int time = 0; time < 60; ++time) {
-            std::minstd_rand random(time + 1);  // the camera's noise takes most of the bits
-            Picture picture(kWidth, kHeight);
-            std::ranges::fill(picture.data, 128);
-            for (int y = 0; y < kHeight; ++y) {
-                // The camera reads its rows one after the other.
-                const double phase = 2 * M_PI * scene.cycles * (time + 0.8 * y / kHeight);
-                const double light = 1 + 0.01 * std::sin(phase);
-                for (int x = 0; x < kWidth; ++x) {
-                    const int detail = texture[(y & 511) * 512 + ((x + scene.pan * time) & 511)];
-                    picture.data[y * kWidth + x] =
-                        static_cast<uint8_t>(16 + (40 + detail * 0.8) * light + (random() >> 8 & 3));
-                }
-            }
-            call.Step(MakeSample(*call.pool, picture, static_cast<uint32_t>(call.now)));
-        }
-        EXPECT_GT(call.shown->Count(), 50u);
-        if (scene.cycles > 0) {
-            EXPECT_GT(told_after, 0u);
-            EXPECT_LE(told_after, 21u);  // the timer that tells runs every 50 ms
-        } else {
-            EXPECT_EQ(told_after, 0u);
-        }
-        on = 0;
-        ASSERT_EQ(call.receiver->SetParams(KIV_ENABLE_FLICKER_DETECTION, &on, nullptr, 0), ZEL_S_OK);
+        call.Show(scene, 40);
+        EXPECT_GT(call.shown->Count(), 30u);
+        EXPECT_EQ(call.told_after, 0u) << scene.name;
+    }
+}
+
+TEST_P(FlickerCallTest, WhateverEndsItTheHostHearsOfTheEnd) {
+    const std::pair<const char*, std::function<void(FlickerCall&)>> kEnds[] = {
+        {"switched off", [](FlickerCall& call) { call.Enable(false); }},
+        {"switched off when it isn't allowed any more",
+         [](FlickerCall& call) {
+             KivTesting::SetFeatureToggle(zelStore::EnableFDForVideo, ConfigData(false));
+             call.Enable(false);
+         }},
+        {"switched off after the channel",
+         [](FlickerCall& call) {
+             call.receiver->Stop();
+             KivTesting::AdvanceTime(50000);
+             call.Enable(false);
+         }},
+        {"a failure after a long pause", [](FlickerCall& call) {
+             call.now += 6000;
+             KivTesting::AdvanceTime(6000000);
+             call.Step();
+             KivTesting::FailNext("IVideoProcess::Process", static_cast<uint32_t>(VP_RET_FAILED));
+             KivTesting::AdvanceTime(33000);
+         }}};
+    for (const auto& [name, end] : kEnds) {
+        KivTesting::SetFeatureToggle(zelStore::EnableFDForVideo, ConfigData(true));
+        FlickerCall call(320, 180);
+        ASSERT_EQ(call.receiver->InitZelConfig(1, zel::ZelSessionV, 2), ZEL_S_OK);
+        call.Show(kLamps[1], 30);
+        ASSERT_EQ(call.last_word, "flicker 1");
+        end(call);
         KivTesting::AdvanceTime(50000);
-        std::string last;
-        for (const std::string& note : call.heard.Take()) {
-            if (note.starts_with("flicker")) last = note;
-        }
-        EXPECT_EQ(last, "flicker 0");
+        EXPECT_EQ(call.last_word, "flicker 0") << name;
     }
 }
 

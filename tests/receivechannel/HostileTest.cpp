@@ -78,6 +78,9 @@ TEST(Hostile, UnitsLeaveTheStreamAlive) {
                 unit.end_of_frame = i + 1 == test.count;
                 EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), test.result);
             }
+            unit.data = nullptr;
+            unit.length = 100;
+            EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), ZEL_E_INVALIDARG);
             unit.rtp_time_stamp += 3000;
             unit.codec = KIV_RTP_H264;
             unit.data = key_frame.data() + 4;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "H264Units.h"
 #include "LoopCall.h"
 
 namespace kivtest {
@@ -49,7 +50,7 @@ protected:
 };
 
 TEST_F(LossTest, HealsWhileUnitsAreLost) {
-    LoopCall call;
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
     call.Start(300000);
     call.Steps(30);
     const uint64_t begin = call.now;
@@ -67,26 +68,96 @@ TEST_F(LossTest, HealsWhileUnitsAreLost) {
     EXPECT_GT(after.sound, after.sent * 0.9);
 }
 
+// A shared screen that changes once, over a line that damages both the picture and the key frame for it.
+TEST_F(LossTest, ASecondLossIsNotForgottenWhenNothingFollows) {
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+    ListenRecorder heard;
+    channel->SetNotifySink(&heard);
+    channel->Start();
+    for (const uint16_t number : {1, 2}) {
+        const uint8_t damaged[]{0x65, 0x88, 0x84};
+        KivEncodedUnit unit{};
+        unit.rtp_time_stamp = number * 18000u;
+        unit.codec = KIV_RTP_H264;
+        unit.data = damaged;
+        unit.length = sizeof(damaged);
+        unit.end_of_frame = 1;
+        channel->OnRecvMediaData(&unit, &number);
+        KivTesting::AdvanceTime(200'000);
+        EXPECT_EQ(heard.Count("key"), 1);
+    }
+    KivTesting::AdvanceTime(1'000'000);
+    EXPECT_EQ(heard.Count("key"), 2);
+}
+
 TEST_F(LossTest, CatchesUpAfterALineStoodStill) {
     for (const bool smooth : {false, true}) {
-        for (const int seconds : {1, 3}) {
-            LoopCall call;
-            call.receiver->EnableSmoothPlay(smooth);
-            call.now = KivNowMs() + 1;
-            call.now += 33 - call.now % 33;
-            KivTesting::SetTime(call.now * 1000);
-            call.Start();
-            call.Steps(60);
+        LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+        call.receiver->EnableSmoothPlay(smooth);
+        call.now = KivNowMs() + 1;
+        call.now += 33 - call.now % 33;
+        KivTesting::SetTime(call.now * 1000);
+        call.Start(300000);
+        call.Steps(30);
+        std::vector<uint64_t> moves;
+        for (const int seconds : {1, 2, 3}) {
             call.stands_still = true;
             call.Steps(seconds * 30);
             call.stands_still = false;
-            const uint64_t moves = call.now;
-            call.Steps(150);
-            // Smooth play comes back to its old delay slowly.
-            const Sight after = Look(call, moves + 2000, call.now - 1500);
-            EXPECT_EQ(after.last_unsound, 0u) << smooth << seconds;
-            EXPECT_GT(after.sound, after.sent * 0.8) << smooth << seconds;
+            moves.push_back(call.now);
+            call.Steps(80);
         }
+        call.Steps(50);
+        for (const uint64_t moved : moves) {
+            const Sight after = Look(call, moved + 2000, moved + 80 * 33);
+            EXPECT_EQ(after.last_unsound, 0u) << smooth << " " << moved;
+            EXPECT_GT(after.sound, after.sent * 0.9) << smooth << " " << moved;
+        }
+    }
+}
+
+// The line stands still for three seconds. Smooth play loses no more by that than plain play, and the delay
+// that it brought goes away.
+TEST_F(LossTest, SmoothPlayComesBackToItsOldDelay) {
+    Bytes key_frame = kSpsWithColours;
+    key_frame.insert(key_frame.end(), kPicture.begin(), kPicture.end());
+    const auto play = [&](uint32_t thread_mode, bool smooth) {
+        const uint64_t start = KivNowMs();
+        const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(thread_mode);
+        const KivPtr<PictureRecorder> shown(new PictureRecorder);
+        std::vector<int> delays;
+        shown->on_picture = [&](IKivVideoSample* picture) {
+            KivVideoFormat format;
+            picture->GetVideoFormat(&format);
+            delays.push_back(static_cast<int>(KivNowMs() - start - format.timestamp));
+        };
+        channel->AppendVideoDeliverer(shown.Get());
+        channel->EnableSmoothPlay(smooth);
+        channel->Start();
+        uint16_t arrived = 0;
+        for (uint16_t sent = 1; sent <= 900; ++sent) {
+            while (arrived < sent && (sent < 200 || sent >= 290)) {
+                ++arrived;
+                KivEncodedUnit unit{};
+                unit.rtp_time_stamp = arrived * 33 * 90u;
+                unit.codec = KIV_RTP_H264;
+                unit.data = key_frame.data() + 4;
+                unit.length = static_cast<uint32_t>(key_frame.size() - 4);
+                unit.temporal_id_valid = 1;
+                unit.temporal_id = arrived % 2;  // every other one may be dropped
+                unit.end_of_frame = 1;
+                channel->OnRecvMediaData(&unit, &arrived);
+            }
+            KivTesting::AdvanceTime(33000);
+        }
+        return delays;
+    };
+    for (const uint32_t thread_mode : {0, 1}) {
+        const std::vector<int> plain = play(thread_mode, false), smooth = play(thread_mode, true);
+        EXPECT_GE(smooth.size(), plain.size()) << thread_mode;
+        ASSERT_GT(smooth.size(), 800u) << thread_mode;
+        EXPECT_LT(smooth[190], 60) << thread_mode;
+        EXPECT_LT(smooth.back(), 60) << thread_mode;
     }
 }
 

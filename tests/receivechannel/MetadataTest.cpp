@@ -6,10 +6,14 @@ namespace kivtest {
 namespace {
 
 // What travels beside the pictures, from the sender's sample to the receiver's.
-TEST(Metadata, ReachesThePictureThatItWasSentWith) {
-    const KivTestScope scope;
-    KivTesting::SetTime(33000 * 1000);
-    LoopCall call;
+class MetadataTest : public testing::TestWithParam<uint32_t> {
+protected:
+    MetadataTest() { KivTesting::SetTime(33000 * 1000); }
+    KivTestScope m_scope;
+};
+
+TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
+    LoopCall call(KIV_SOURCE_VIDEO, 640, 360, GetParam());
     const uint32_t on = 1;
     call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
     int32_t place[7]{1920, 1080, 100, 50, 320, 180, 0};
@@ -62,7 +66,19 @@ TEST(Metadata, ReachesThePictureThatItWasSentWith) {
     call.receiver->Stop();
     KivTesting::AdvanceTime(100000);
     EXPECT_EQ(call.heard.Count("position -1 0"), 1);
+
+    // Cut-outs end with the place, though nobody heard the sender end them.
+    const uint32_t off = 0;
+    call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &off, nullptr, 0);
+    call.Steps(5);
+    call.shown->pictures.clear();
+    call.receiver->Start();
+    call.Steps(30);
+    ASSERT_GT(call.shown->pictures.size(), 10u);
+    for (const PictureRecorder::Shown& shown : call.shown->pictures) EXPECT_TRUE(shown.mask.empty());
 }
+
+INSTANTIATE_TEST_SUITE_P(ThreadModes, MetadataTest, testing::Values(0, 1));
 
 TEST(Metadata, PlaceWithoutARealSizeIsNowhere) {
     const KivTestScope scope;

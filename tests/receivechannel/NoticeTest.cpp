@@ -1,4 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
 
 #include "H264Units.h"
 #include "ReceiveHost.h"
@@ -9,9 +13,10 @@ namespace {
 // Keeps what requests for key frames say.
 class RequestRecorder final : public ListenRecorder {
 public:
-    KivResult OnRequestKeyFrame(uint32_t, uint32_t ssrc, uint8_t ssrc_changed, uint8_t*) override {
+    KivResult OnRequestKeyFrame(uint32_t time_stamp, uint32_t ssrc, uint8_t ssrc_changed,
+                                uint8_t* request) override {
         requests.push_back({ssrc, ssrc_changed});
-        return ZEL_S_OK;
+        return ListenRecorder::OnRequestKeyFrame(time_stamp, ssrc, ssrc_changed, request);
     }
     std::vector<std::pair<uint32_t, uint32_t>> requests;
 };
@@ -36,6 +41,12 @@ protected:
         unit.ssrc = ssrc;
         unit.end_of_frame = 1;
         EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
+    }
+
+    void FeedKeyFrame() {
+        Bytes picture = kSpsWithColours;
+        picture.insert(picture.end(), kPicture.begin(), kPicture.end());
+        Feed(picture);
     }
 
     KivTestScope m_scope;
@@ -67,6 +78,112 @@ TEST_F(NoticeTest, ARequestTellsOfANewSsrc) {
     KivTesting::AdvanceTime(60000);
     ASSERT_EQ(m_heard.requests.size(), 1u);
     EXPECT_EQ(m_heard.requests[0], std::pair(9u, 1u));
+}
+
+// Twice a second, or with each tick while the host wants it; and an end after three minutes.
+TEST_F(NoticeTest, KeyFramesAreAskedForUntilOneComes) {
+    const uint8_t on = 1;
+    m_channel->SetOption(ListenChannelOption_RequestIDR, &on);
+    KivTesting::AdvanceTime(2000000);
+    EXPECT_EQ(m_heard.requests.size(), 4u);
+    ASSERT_TRUE(m_heard.host_request);
+    *m_heard.host_request = 1;
+    KivTesting::AdvanceTime(1000000);
+    EXPECT_EQ(m_heard.requests.size(), 24u);
+    KivTesting::AdvanceTime(177050000);
+    EXPECT_EQ(m_heard.Count("timeout"), 0);
+    KivTesting::AdvanceTime(50000);
+    EXPECT_EQ(m_heard.Count("timeout"), 1);
+    FeedKeyFrame();
+    KivTesting::AdvanceTime(181000000);
+    EXPECT_EQ(m_heard.Count("timeout"), 1);
+    // A key frame that can't be decoded has come all the same.
+    Feed({0, 0, 0, 1, 0x41, 0x9A, 0x02});
+    KivTesting::AdvanceTime(1000000);
+    Feed({0, 0, 0, 1, 0x65, 0x88});
+    KivTesting::AdvanceTime(181000000);
+    EXPECT_EQ(m_heard.Count("timeout"), 1);
+}
+
+TEST_F(NoticeTest, ChannelsWithoutPicturesAreBlocked) {
+    FeedKeyFrame();
+    KivTesting::AdvanceTime(5000000);
+    EXPECT_EQ(m_heard.Count("blocked 0"), 1);
+    EXPECT_EQ(m_heard.Count("blocked 1"), 0);
+    KivTesting::AdvanceTime(6000000);
+    EXPECT_EQ(m_heard.Count("blocked 1"), 1);
+    FeedKeyFrame();
+    KivTesting::AdvanceTime(50000);
+    EXPECT_EQ(m_heard.Count("blocked 0"), 2);
+    // Who takes the decoder away expects none.
+    m_channel->DetachInterface(KIV_INTERFACE_DECODER);
+    KivTesting::AdvanceTime(6000000);
+    EXPECT_EQ(m_heard.Count("blocked 1"), 1);
+}
+
+TEST_F(NoticeTest, EachRunTellsItsSize) {
+    for (int run = 1; run <= 2; ++run) {
+        m_channel->Start();
+        for (int i = 0; i < 3; ++i) {
+            FeedKeyFrame();
+            KivTesting::AdvanceTime(60000);
+        }
+        EXPECT_EQ(m_heard.Count("stream 4 " + std::to_string(32 << 16 | 32)), run);
+        m_channel->Stop();
+    }
+}
+
+// Every three seconds, over fifteen at most.
+TEST_F(NoticeTest, RatesAreToldWhenTheyChange) {
+    const auto expect = [&](const std::vector<std::string>& expected, const char* fps) {
+        EXPECT_GT(m_heard.Count(fps), 0);
+        std::vector<std::string> notes = m_heard.Take();
+        std::erase_if(notes, [](const std::string& note) {
+            return note.starts_with("blocked") || note.starts_with("stream 4") || note.starts_with("stream 6");
+        });
+        EXPECT_EQ(notes, expected);
+    };
+    for (int kind = 0; kind < 5; ++kind) m_channel->OnRtpMonitor(kind, 100 + kind);
+    for (int i = 0; i < 61; ++i) {  // ten a second
+        FeedKeyFrame();
+        KivTesting::AdvanceTime(100000);
+    }
+    expect({"stream 0 10", "stream 1 101", "stream 3 103", "stream 2 102"}, "stream 6 10");
+    m_channel->OnRtpMonitor(2, 7);
+    KivTesting::AdvanceTime(18000000);
+    expect({"stream 0 6", "stream 2 7", "stream 0 5", "stream 0 4", "stream 0 2", "stream 0 0", "stream 1 0",
+            "stream 3 0", "stream 2 0", "stream 1 0", "stream 3 0", "stream 2 0"},
+           "stream 6 0");
+}
+
+TEST_F(NoticeTest, TestersSetTheTimeBetweenRequestsInAFile) {
+    const std::filesystem::path before = std::filesystem::current_path();
+    const std::filesystem::path folder = testing::TempDir() + "KeyFrameFile" + std::to_string(getpid());
+    std::filesystem::create_directories(folder);
+    std::filesystem::current_path(folder);
+    KivTesting::SetFeatureToggle(zelStore::EnableReqestCustomization, ConfigData(1));
+    const struct {
+        const char* text;
+        size_t requests;  // in two seconds
+    } files[]{{"800\n", 3}, {" 250", 8}, {"49", 0}, {"5001", 0}, {"7", 0}, {"x50", 0}};
+    for (const auto& file : files) {
+        SCOPED_TRACE(file.text);
+        std::ofstream("keyframe") << file.text;
+        m_channel = MakeListenChannel(0);
+        m_channel->SetNotifySink(&m_heard);
+        m_heard.requests.clear();
+        EXPECT_EQ(m_channel->InitZelConfig(7, zel::ZelSessionV, 2), ZEL_S_OK);
+        m_channel->Start();
+        for (int i = 0; i < 40; ++i) {
+            FeedKeyFrame();
+            KivTesting::AdvanceTime(50000);
+        }
+        EXPECT_EQ(m_heard.requests.size(), file.requests);
+    }
+    std::filesystem::current_path(before);
+    std::filesystem::remove_all(folder);
+    KivTesting::FailNext("InitZelConfig", 1);
+    EXPECT_EQ(m_channel->InitZelConfig(7, zel::ZelSessionV, 2), ZEL_E_FAIL);
 }
 
 TEST_F(NoticeTest, TextsAreAskedForWithoutATextReader) {

@@ -1,10 +1,48 @@
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "KivListenStatistics.h"
 #include "ReceiveHost.h"
 
 namespace kivtest {
 namespace {
+
+// Writes down what it is told.
+class ToldDecoder final : public CPnUnknown<IKivDecoder> {
+public:
+    explicit ToldDecoder(uint32_t hardware) : m_hardware(hardware) {}
+    KivResult Init(uint32_t, uint32_t, uint32_t, IKivVideoDecoderSink*) override { return ZEL_S_OK; }
+    KivResult Uninit() override { return ZEL_S_OK; }
+    KivResult Reset(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult SetOption(uint32_t option, const void* value) override {
+        uint64_t number = 0;
+        std::memcpy(&number, value, option == 7 ? 8 : option == 6 ? 1 : 4);
+        told["option " + std::to_string(option)] = number;
+        return ZEL_S_OK;
+    }
+    KivResult GetOption(uint32_t, void*) override { return ZEL_S_OK; }
+    KivResult DecodeFrame(uint32_t, const uint8_t*, int32_t, uint8_t*, uint8_t) override { return ZEL_S_OK; }
+    KivResult SetP2Pmode(uint8_t on) override { return Tell("p2p", on); }
+    KivResult GetCodecType(uint32_t*) override { return ZEL_S_OK; }
+    KivResult IsHWDecoder(uint32_t* hardware) override {
+        *hardware = m_hardware;
+        return ZEL_S_OK;
+    }
+    KivResult SetDecoderFlag(uint8_t on) override { return Tell("regions", on); }
+    KivResult SetExternalDecoder(uint8_t) override { return ZEL_S_OK; }
+    KivResult SetHWDecoderParams(uint32_t csi, uint32_t vid) override { return Tell("source", csi << 8 | vid); }
+
+    std::map<std::string, uint64_t> told;
+
+private:
+    KivResult Tell(const char* what, uint32_t value) {
+        told[what] = value;
+        return ZEL_S_OK;
+    }
+
+    const uint32_t m_hardware;
+};
 
 class ParamsTest : public testing::Test {
 protected:
@@ -98,6 +136,64 @@ TEST_F(ParamsTest, OptionsComeThroughAPointer) {
         EXPECT_EQ(told, mask.told);
     }
     EXPECT_EQ(m_channel->GetOption(ListenChannelOption_HardwareDecoderSupports, nullptr), ZEL_S_OK);
+}
+
+TEST_F(ParamsTest, EachDecoderHearsWhatWasEverSet) {
+    m_channel = MakeListenChannel(0);
+    const auto feed = [&] {
+        static uint16_t number = 0;
+        const uint8_t bytes[]{0x65, 1, 2, 3};
+        const uint32_t csi = 6;
+        const uint8_t vid = 9;
+        KivEncodedUnit unit{};
+        unit.codec = KIV_RTP_H264;
+        unit.rtp_time_stamp = ++number * 9000;
+        unit.data = bytes;
+        unit.length = sizeof(bytes);
+        unit.csi = &csi;
+        unit.vids = &vid;
+        unit.vid_count = 1;
+        unit.end_of_frame = 1;
+        EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
+    };
+    const auto set = [&](uint32_t option, uint32_t value) { m_channel->SetOption(option, &value); };
+    const auto use = [&](uint32_t hardware) {
+        KivPtr<ToldDecoder> decoder(new ToldDecoder(hardware));
+        m_channel->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(decoder).Detach());
+        uint32_t told = 9;
+        m_channel->GetOption(ListenChannelOption_DecoderWareType, &told);
+        EXPECT_EQ(told, hardware);
+        return decoder;
+    };
+    const uint64_t identity = uint64_t{zel::ZelSessionVS} << 32 | 77;
+    Set(KIV_P2P_PARAM, 9);
+    Set(KIV_SHARING_DECODE_TYPE_SEI, 9);
+    Set(KIV_ERROR_CONCEALMENT, 5);
+    Set(KIV_DECODER_CODEC_OPTION, 3);
+    m_channel->SetParams(KIV_ZEL_IDENTITY, nullptr, &identity, sizeof(identity));
+    set(ListenChannelOption_EnableFaceDetect, 1);
+    set(ListenChannelOption_OutputType, zel::ZelNV12);
+    set(ListenChannelOption_ExternalDecoder, 1);
+    std::map<std::string, uint64_t> expected{
+        {"option 3", 3}, {"option 4", 7}, {"option 5", zel::ZelNV12}, {"option 6", 1}, {"option 7", identity},
+        {"p2p", 1},      {"regions", 1},  {"source", 6 << 8 | 9}};
+    const KivPtr<ToldDecoder> first = use(1);
+    m_channel->Start();
+    feed();
+    EXPECT_EQ(first->told, expected);
+
+    Set(KIV_DECODER_CODEC_OPTION, 0);
+    Set(KIV_ERROR_CONCEALMENT, 0);
+    Set(KIV_P2P_PARAM, 0);
+    expected["option 3"] = expected["option 4"] = expected["p2p"] = 0;
+    feed();
+    EXPECT_EQ(first->told, expected);
+
+    m_channel->Stop();
+    const KivPtr<ToldDecoder> second = use(0);
+    m_channel->Start();
+    feed();
+    EXPECT_EQ(second->told, expected);
 }
 
 }  // namespace

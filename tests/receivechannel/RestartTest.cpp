@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "H264Units.h"
-#include "ReceiveHost.h"
+#include "LoopCall.h"
 
 namespace kivtest {
 namespace {
@@ -52,6 +52,19 @@ TEST(Restart, BeginsWhileStopStillWaits) {
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_GT(heard.Count("key"), 0);
     channel.Reset();
+}
+
+// Senders give key frames when they are asked for.
+TEST(Restart, GoesOnWithoutTheDecoderThatTheHostTookAway) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    call.Start();
+    call.Steps(10);
+    call.receiver->DetachInterface(KIV_INTERFACE_DECODER);
+    const size_t before = call.shown->Count();
+    call.Steps(40);
+    EXPECT_GT(call.shown->Count(), before + 20);
 }
 
 }  // namespace

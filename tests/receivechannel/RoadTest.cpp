@@ -27,12 +27,16 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
         EXPECT_EQ(receiver->OnRecvMediaData(&received, &++sequence_number), ZEL_S_OK);
     };
     sender->SetRTPChannel(&m_rtp);
+    const uint32_t on = 1;
+    ASSERT_EQ(sender->SetParams(KIV_ROTATION_IN_TIMESTAMP, &on, nullptr, 0), ZEL_S_OK);
     SetUplink(*sender, 4000000);
     ASSERT_EQ(SetViewers(*sender, {{7, 640, 360, 1000000}}), ZEL_S_OK);
     ASSERT_EQ(sender->StartSend(), ZEL_S_OK);
     const int count = PictureCount(60);
     for (int i = 0; i < count; ++i) {
-        const KivPtr<IKivVideoSample> sample = MakeSample(*m_pool, MakePicture(640, 360, i), 1000 + i * 33);
+        const uint32_t quarter_turns = i / 10 % 4;
+        const KivPtr<IKivVideoSample> sample =
+            MakeSample(*m_pool, MakePicture(640, 360, i), (1000 + i * 33) / 4 * 4 + quarter_turns);
         sender->DeliverImage(sample.Get());
         for (int wait = 0; wait < 2000 && HoldersOf(sample.Get()) > 1; ++wait) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -48,7 +52,8 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
         const std::optional<Picture> expected = judge.Decode(sent[i].bytes);
         ASSERT_TRUE(expected);
         EXPECT_EQ(shown->pictures[i].picture, *expected) << i;
-        EXPECT_EQ(shown->pictures[i].format.timestamp, sent[i].time_stamp & ~3u);
+        EXPECT_EQ(shown->pictures[i].format.timestamp, sent[i].time_stamp);
+        EXPECT_EQ(shown->pictures[i].format.rotation, sent[i].time_stamp % 4 * 90);
     }
     EXPECT_EQ(shown->Count(), sent.size());
 }

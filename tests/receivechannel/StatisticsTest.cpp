@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "H264Units.h"
 #include "KivListenStatistics.h"
 #include "ReceiveHost.h"
 
@@ -23,14 +24,15 @@ protected:
         m_channel->AppendVideoDeliverer(m_shown.Get());
     }
     const Bytes& Frame(size_t i) { return m_owner.streams[0].at(i).bytes; }
-    void Feed(size_t i) {
-        const uint32_t csi = 2;  // a camera
+    void Feed(size_t i, Bytes metadata = {}, uint32_t csi = 2, uint32_t ssrc = 77) {
+        Bytes& bytes = metadata;
+        bytes.insert(bytes.end(), Frame(i).begin(), Frame(i).end());
         KivEncodedUnit unit{};
         unit.rtp_time_stamp = static_cast<uint32_t>(i * 60 * 90);
         unit.codec = KIV_RTP_H264;
-        unit.data = Frame(i).data() + 4;
-        unit.length = static_cast<uint32_t>(Frame(i).size() - 4);
-        unit.ssrc = 77;
+        unit.data = bytes.data() + 4;
+        unit.length = static_cast<uint32_t>(bytes.size() - 4);
+        unit.ssrc = ssrc;
         unit.csi = &csi;
         unit.end_of_frame = 1;
         unit.temporal_id = i % 5;
@@ -112,6 +114,7 @@ TEST_F(StatisticsTest, OfAScriptedSession) {
             expected.temporal_units[id] = units * run;
         }
         expected.codec = 100;
+        expected.decoder_word68 = run == 1 ? 0 : -1;  // not asked for yet
         expected.missing_frames = 7;
         expected.end_to_end = {(210 + 75) / 2, 210, 75};
         expected.end_to_end_key_frame = {210, 210, 210};
@@ -142,7 +145,7 @@ TEST_F(StatisticsTest, OfAScriptedSession) {
                 R"("videoConcealmentTime":420,"videoDecodeInfoArray":[15,1200,0,0,645,0,0,0],)"
                 R"("videoMaxConceal":{"videoMaxConcealDuration":645,"videoMaxConcealEndTick":")" +
                 end +
-                R"(","videoMaxConcealSSRC":77},"videoPlayDevArray":[21,0,0,0,1],"videoTotalDecodeTime":2460})");
+                R"(","videoMaxConcealSSRC":77},"videoPlayDevArray":[22,0,0,0,1],"videoTotalDecodeTime":2460})");
         EXPECT_EQ(Query(1),
                   R"({"500ms_ratio":0.043478,"duration_bucket":{"less_100ms":22,"less_1s":1,"less_2s":0,)"
                   R"("less_3s":0,"less_4s":0,"less_500ms":0,"less_5s":0,"more_5s":0},"max_duration":600})");
@@ -156,6 +159,68 @@ TEST_F(StatisticsTest, OfAScriptedSession) {
         m_channel->Stop();
         m_start += 2460;
     }
+}
+
+// A frame is lost twice, once while the share shows text and once in a film, by another source. The second
+// standstill outlasts a report, and ends with the channel.
+TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
+    constexpr uint32_t kVid = 9, kGroup = 2;
+    const uint32_t on = 1, off = 0;
+    KivTesting::SetFeatureToggle(zelStore::MediaStateShareDrop, ConfigData(1));
+    m_channel->SetVid(kVid);
+    m_channel->SetParams(KIV_IS_APPLICATION_SHARING, &on, nullptr, 0);
+    m_channel->SetParams(KIV_ERROR_CONCEALMENT, &off, nullptr, 0);
+    ASSERT_EQ(m_channel->Start(), ZEL_S_OK);
+    m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
+    Bytes film = kSharpContent;
+    film[film.size() - 3] = 0x10;
+    film[film.size() - 2] = 0x08;
+    for (const size_t i : {0, 1, 2, 3, 5, 6, 7, 20, 21, 22, 23, 25, 26}) {
+        i < 20 ? Feed(i) : Feed(i, i == 22 ? film : Bytes(), 4, 78);
+        KivTesting::AdvanceTime(60'000);
+    }
+    const auto read_freeze = [&] {
+        KivMediaState state{};
+        EXPECT_TRUE(
+            KivTesting::GetConfig("Metrics_media_state_share_9", kGroup).CopyBufferTo(&state, sizeof(state)));
+        return std::pair(state.longest_ms, state.freezing);
+    };
+    EXPECT_EQ(read_freeze(), std::pair(180u, uint8_t{1}));
+    const auto expect = [](const std::string& report, std::initializer_list<const char*> parts) {
+        for (const char* part : parts) EXPECT_NE(report.find(part), std::string::npos) << part << report;
+    };
+    expect(
+        Query(0),
+        {
+            R"("FirstFrame":2,"Other":0,"Recover":0)",
+            R"("videoPlayDevArray":[8,0,0,0,0])",
+            R"("videoTotalDecodeTime":780,"videoTotalDecodeTimeShareHigh":285,"videoTotalDecodeTimeShareNormal":495)",
+            R"("videoConcealmentTime":285,"videoConcealmentTimeShareHigh":105,"videoConcealmentTimeShareNormal":180)",
+            R"("videoConcealmentRatio":0.365385,"videoConcealmentRatioShareHigh":0.368421,)"
+            R"("videoConcealmentRatioShareNormal":0.363636)",
+            R"("videoConcealPackageLossRatioShareHigh":0.368421,"videoConcealPackageLossRatioShareNormal":0.363636)",
+            R"("videoConcealInternalDropRatioShareHigh":0.000000,"videoConcealInternalDropRatioShareNormal":0.000000)",
+            R"("videoDecodeInfoArray":[15,360,0,0,0,0,0,0],"videoDecodeInfoArrayShareHigh":[0,120,0,0,0,0,0,0],)"
+            R"("videoDecodeInfoArrayShareNormal":[15,240,0,0,0,0,0,0])",
+            R"("videoConcealArray":[0,0,285,0,0,0,0,0],"videoConcealArrayShareHigh":[0,0,105,0,0,0,0,0],)"
+            R"("videoConcealArrayShareNormal":[0,0,180,0,0,0,0,0])",
+            R"("videoConcealReason":[0,0,2,0,0,0],"videoConcealReasonShareHigh":[0,0,1,0,0,0],)"
+            R"("videoConcealReasonShareNormal":[0,0,1,0,0,0])",
+            R"("maxVideoConcealmentTime":180)",
+            R"("videoMaxConcealDuration":240,"videoMaxConcealEndTick":"33495","videoMaxConcealSSRC":78)",
+        });
+    KivTesting::AdvanceTime(60'000);
+    m_channel->Stop();
+    expect(Query(0), {R"("maxVideoConcealmentTime":165)", R"("videoConcealmentTime":60)",
+                      R"("videoTotalDecodeTime":60)"});
+
+    // The time in which the channel stood is no freeze.
+    KivTesting::AdvanceTime(60'000'000);
+    m_channel->Start();
+    Feed(20);
+    KivTesting::AdvanceTime(60'000);
+    EXPECT_EQ(read_freeze(), std::pair(165u, uint8_t{0}));
+    EXPECT_EQ(read_freeze(), std::pair(0u, uint8_t{0}));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "AllocationCount.h"
 #include "ReceiveHost.h"
 
 namespace kivtest {
@@ -176,26 +177,72 @@ TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
 }
 
-// Stop and the last release wait for a consumer, but not for ever.
-TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedConsumer) {
-    std::mutex blocked;
-    KivPtr<PictureRecorder> shown(new PictureRecorder);
-    shown->on_picture = [&](IKivVideoSample*) { const std::lock_guard guard(blocked); };
-    KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+// Stop and the last release wait for what they call off, but not for ever: here a host holds over them what its
+// consumer and its sink wait for.
+TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
+    for (const bool stop : {true, false}) {
+        SCOPED_TRACE(stop);
+        std::mutex blocked;
+        std::atomic<int> waiting{0};
+        const auto wait = [&] {
+            ++waiting;
+            const std::lock_guard guard(blocked);
+        };
+        KivPtr<PictureRecorder> shown(new PictureRecorder);
+        shown->on_picture = [&](IKivVideoSample*) { wait(); };
+        ListenRecorder heard;
+        heard.OnNote([&](const std::string&) { wait(); });
+        KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+        channel->AppendVideoDeliverer(shown.Get());
+        channel->SetNotifySink(&heard);
+        channel->Start();
+        std::unique_lock guard(blocked);
+        for (uint16_t i = 0; i < 20; ++i) m_stream.Feed(*channel, i, 100 + i * 33, i);
+        while (waiting < 2) std::this_thread::yield();
+        const auto measure = [](auto call) {
+            const auto start = std::chrono::steady_clock::now();
+            call();
+            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+        };
+        if (stop) measure([&] { channel->Stop(); });
+        measure([&] { channel.Reset(); });
+        guard.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+}
+
+// Notes at each picture how often its thread has taken memory.
+struct AllocationMeter final : CPnUnknown<IKivVideoDeliverer>, SilentDecoderSink {
+    AllocationMeter() { counts.reserve(200); }
+    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(IKivVideoSample* sample) override { return OnDecoded(sample, 0); }
+    KivResult OnDecoded(IKivVideoSample*, uint8_t) override {
+        counts.push_back(GetAllocationCount());
+        return ZEL_S_OK;
+    }
+    std::vector<uint64_t> counts;
+};
+
+TEST_F(ReceiveThreadsTest, TakesNoMoreMemoryThanItsDecoder) {
+    KivTesting::SetTime(1'000'000);
+    const KivPtr<AllocationMeter> alone(new AllocationMeter), shown(new AllocationMeter);
+    const KivPtr<IKivDecoder> decoder = KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+        zel::ZelI420, KIV_CODEC_H264, 0, alone.Get(), MakeAllocator().Get(), 0));
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
     channel->AppendVideoDeliverer(shown.Get());
     channel->Start();
-    std::unique_lock guard(blocked);
-    for (uint16_t i = 0; i < 20; ++i) m_stream.Feed(*channel, i, 100 + i * 33, i);
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    const auto measure = [](auto call) {
-        const auto start = std::chrono::steady_clock::now();
-        call();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
-    };
-    measure([&] { channel->Stop(); });
-    measure([&] { channel.Reset(); });
-    guard.unlock();
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    uint64_t fed = 0;
+    for (uint16_t i = 0; i < 120; ++i) {
+        Decode(*decoder, m_stream.pictures[i % m_stream.pictures.size()]);
+        const uint64_t before = GetAllocationCount();
+        m_stream.Feed(*channel, i, 100 + i * 33, i);
+        if (i >= 60) fed += GetAllocationCount() - before;
+        KivTesting::AdvanceTime(33'000);
+    }
+    EXPECT_EQ(fed, 0u);
+    ASSERT_EQ(alone->counts.size(), 120u);
+    ASSERT_EQ(shown->counts.size(), 120u);
+    EXPECT_LE(shown->counts[119] - shown->counts[60], alone->counts[119] - alone->counts[60]);
 }
 
 }  // namespace

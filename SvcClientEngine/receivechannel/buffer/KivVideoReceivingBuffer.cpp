@@ -6,59 +6,27 @@
 #include "KivLog.h"
 #include "KivSourceInfo.h"
 #include "KivSourceTag.h"
-#include "KoThread.h"
+#include "KoTime.h"
 
 namespace torva {
-
-namespace {
-
-uint32_t GetCoreCount() {
-    static const uint32_t count = [] {
-        uint32_t cores = 0;
-        get_cpu_core(&cores, nullptr);
-        return cores != 0 ? cores : 4;
-    }();
-    return count;
-}
-
-// The buffers of a kind take its threads in turn.
-std::string ChooseThread(bool screen_share) {
-    static std::atomic<uint32_t> video_buffers{0}, share_buffers{0};
-    const uint32_t number = (screen_share ? share_buffers : video_buffers)++ % GetCoreCount();
-    return (screen_share ? "kivdec_s_" : "kivdec_v_") + std::to_string(number);
-}
-
-}  // namespace
 
 KivVideoReceivingBuffer::KivVideoReceivingBuffer(bool screen_share,
                                                  std::shared_ptr<IKivVideoReceivingBufferSink> sink)
     : m_screen_share(screen_share), m_sink(std::move(sink)) {}
 
-KivVideoReceivingBuffer::~KivVideoReceivingBuffer() {
-    m_timer.Cancel(true);
-    if (!m_thread_name.empty()) AKoThreadSingletonFactory::ResleseSingletonThread(m_thread_name.c_str());
-}
-
 KivResult KivVideoReceivingBuffer::Init(bool synchronous) {
     m_synchronous = synchronous;
     if (synchronous) return ZEL_S_OK;
-
-    const std::string name = ChooseThread(m_screen_share);
-    AKoThread* const thread = AKoThreadSingletonFactory::GetSingletonThread(name.c_str());
-    if (!thread) {
-        KivLogThis(2, "KivVideoReceivingBuffer::init, CreateUserTaskThread() fail.");
-        return ZEL_E_OUTOFMEMORY;
-    }
-    KivLogThis(2, "KivVideoReceivingBuffer::init, CreateUserTaskThread() success, m_pThread = ",
-               static_cast<const void*>(thread), ",sThreadName=", name);
-    m_thread_name = name;
+    m_thread = CDecodeThread::Take(m_screen_share);
+    if (!m_thread) return ZEL_E_OUTOFMEMORY;
     m_last_check = KivNowMs();
-    return m_timer.ScheduleInThread(thread, this, CKoTimeValue(0, kTickMs * 1000), 0);
+    m_thread->Add(weak_from_this());
+    return ZEL_S_OK;
 }
 
-void KivVideoReceivingBuffer::Close() {
-    if (m_gate.Close(1200) == CKivCallGate::End::kTimedOut) {
-        KivLogThis(0, "KivVideoReceivingBuffer::Close, a frame takes more than 1.2 seconds");
+void KivVideoReceivingBuffer::Close(uint32_t limit_ms) {
+    if (m_gate.Close(limit_ms) == CKivCallGate::End::kTimedOut) {
+        KivLogThis(0, "KivVideoReceivingBuffer::Close, a frame takes more than ", limit_ms, " ms");
     }
 }
 
@@ -74,7 +42,9 @@ KivResult KivVideoReceivingBuffer::ProcPacket(const KivPacketNode& node) {
     } catch (const std::bad_alloc&) {
         result = ZEL_E_OUTOFMEMORY;
     }
-    if (m_synchronous) DeliverReadyFrame();
+    // There is no tick, so whatever the sink held back and takes now goes with this unit.
+    while (m_synchronous && DeliverReadyFrame()) {
+    }
     return result;
 }
 
@@ -113,16 +83,15 @@ CEncodedFrame* KivVideoReceivingBuffer::GetFrameOf(const KivFrameInfo& info) {
     return frame;
 }
 
-void KivVideoReceivingBuffer::OnTimer(CKoTimerWrapperID*) {
-    const auto self = weak_from_this().lock();  // the sink may give back the last reference
-    if (!self) return;
+// One frame a tick, and what a thread that came late owes.
+void KivVideoReceivingBuffer::OnTick(uint32_t ticks) {
     const uint64_t now = KivNowMs();
     if (now - m_last_check > 1000 || m_stall_count >= 2) {
         m_last_check = now;
         CheckOccupancy();
     }
-    // Other channels wait for this thread, too.
-    while (DeliverReadyFrame() && m_keep_delivering && KivNowMs() - now < kTickMs) {
+    while (DeliverReadyFrame() && (m_keep_delivering || --ticks != 0)) {
+        if (KivNowMs() - now >= CDecodeThread::kTickMs) break;  // other channels wait for this thread, too
     }
 }
 

@@ -3,13 +3,12 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <vector>
 
+#include "CDecodeThread.h"
 #include "CEncodedFrame.h"
 #include "CKivCallGate.h"
 #include "KivResult.h"
-#include "KoTimer.h"
 
 namespace torva {
 
@@ -32,20 +31,20 @@ protected:
 // To be made by std::make_shared. Who calls ProcPacket holds a reference meanwhile, and no lock that the sink's
 // call could need; the last reference is given back outside locks, too. A stream that starts anew gets a new
 // buffer.
-class KivVideoReceivingBuffer final : public std::enable_shared_from_this<KivVideoReceivingBuffer>,
-                                      private CKoTimerWrapperIDSink {
+class KivVideoReceivingBuffer final : public std::enable_shared_from_this<KivVideoReceivingBuffer> {
 public:
     static constexpr uint32_t kDefaultMaxFrameCount = 90;
     static constexpr uint64_t kMostBytes = 64 << 20;  // that wait, whatever the number of frames
 
     KivVideoReceivingBuffer(bool screen_share, std::shared_ptr<IKivVideoReceivingBufferSink> sink);
-    ~KivVideoReceivingBuffer() override;
 
     // Once, before all else. Synchronous: frames are handed out inside ProcPacket, and none are dropped to
     // catch up.
     KivResult Init(bool synchronous);
-    // No frame is handed out any more. Waits for a running call of the sink, 1.2 s at most, unless made in it.
-    void Close();
+    // No frame is handed out any more. Waits for a running call of the sink, but not for ever, unless made in
+    // it.
+    void Close(uint32_t limit_ms = 1200);
+    bool IsClosed() const { return m_gate.IsClosed(); }
 
     // Units come in order, from one thread at a time.
     KivResult ProcPacket(const KivPacketNode& node);
@@ -67,10 +66,11 @@ public:
     // Whether the buffer dropped a frame on the way from the last one to this one. Tells of each frame once.
     bool HasDroppedFrameBetween(uint32_t rtp_time_stamp, uint32_t last_rtp_time_stamp);
 
-private:
-    static constexpr uint32_t kTickMs = 15;
+    // For the decode thread: that many ticks have passed since the last call, more than one if the thread is
+    // late.
+    void OnTick(uint32_t ticks);
 
-    void OnTimer(CKoTimerWrapperID* timer) override;
+private:
     bool DeliverReadyFrame();
     CEncodedFrame* GetReadyFrame();
     void CheckOccupancy();
@@ -87,8 +87,7 @@ private:
     const bool m_screen_share;
     const std::shared_ptr<IKivVideoReceivingBufferSink> m_sink;
     bool m_synchronous = false;
-    std::string m_thread_name;  // empty: none is held
-    CKoTimerWrapperID m_timer;
+    std::shared_ptr<CDecodeThread> m_thread;
     CKivCallGate m_gate;  // before the sink
 
     std::atomic<uint32_t> m_max_frame_count{kDefaultMaxFrameCount};
