@@ -81,6 +81,7 @@ TEST_P(AVSyncTest, PicturesWaitForTheSoundAndCatchUpWithIt) {
         EXPECT_EQ(relay->pictures[i], i >= 10 && i % 2 == 0 ? 'h' : '.') << relay->pictures;
     }
     EXPECT_EQ(sound.warnings, relay->pictures);
+    EXPECT_EQ(std::ranges::count(relay->pictures, '.'), static_cast<ptrdiff_t>(late.size()));
     EXPECT_LT(late.back(), 100);
     EXPECT_EQ(call.heard.Count("key"), 0);
 

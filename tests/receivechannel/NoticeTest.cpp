@@ -67,6 +67,10 @@ TEST_F(NoticeTest, TheEndOfAnOverlayOutlivesARestart) {
     m_channel->Start();
     KivTesting::AdvanceTime(1000000);
     EXPECT_EQ(m_heard.Count("position -1 0"), 1);
+    // So does that of a sender that falls silent.
+    Feed(picture);
+    KivTesting::AdvanceTime(8000000);
+    EXPECT_EQ(m_heard.Count("position -1 0"), 2);
 }
 
 // Several pictures may fail between two ticks.
@@ -112,13 +116,23 @@ TEST_F(NoticeTest, ChannelsWithoutPicturesAreBlocked) {
     EXPECT_EQ(m_heard.Count("blocked 1"), 0);
     KivTesting::AdvanceTime(6000000);
     EXPECT_EQ(m_heard.Count("blocked 1"), 1);
+    m_channel->SetParams(KIV_RESET_RENDER_BLOCK_STATUS, nullptr, nullptr, 0);
+    KivTesting::AdvanceTime(50000);
+    EXPECT_EQ(m_heard.Count("blocked 1"), 2);
     FeedKeyFrame();
     KivTesting::AdvanceTime(50000);
     EXPECT_EQ(m_heard.Count("blocked 0"), 2);
+    // Only pictures that come after the request count, each once.
+    m_channel->RequestRenderIndication(true);
+    KivTesting::AdvanceTime(200000);
+    EXPECT_EQ(m_heard.Count("indication"), 0);
+    FeedKeyFrame();
+    KivTesting::AdvanceTime(200000);
+    EXPECT_EQ(m_heard.Count("indication"), 1);
     // Who takes the decoder away expects none.
     m_channel->DetachInterface(KIV_INTERFACE_DECODER);
     KivTesting::AdvanceTime(6000000);
-    EXPECT_EQ(m_heard.Count("blocked 1"), 1);
+    EXPECT_EQ(m_heard.Count("blocked 1"), 2);
 }
 
 TEST_F(NoticeTest, EachRunTellsItsSize) {

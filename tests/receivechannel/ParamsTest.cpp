@@ -93,6 +93,9 @@ TEST_F(ParamsTest, WhatWasSetCanBeAskedFor) {
 }
 
 TEST_F(ParamsTest, StatisticsAreFilledInTheirLengthOnly) {
+    const uint32_t no_frames = 0;
+    m_channel->SetOption(ListenChannelOption_RecvBufferSize, &no_frames);
+    m_channel->Start();
     const struct {
         uint32_t length;
         uint32_t filled;

@@ -6,14 +6,18 @@
 namespace kivtest {
 namespace {
 
-// Passes on what one channel decoded to another one.
+// Passes on what one channel decoded to another one, turned, and some units with a start code, as hosts may.
 class Transport final : public CPnUnknown<IKivVideoTransport> {
 public:
     explicit Transport(CKivVideoListenChannel& to) : m_to(to) {}
     KivResult OnEncodedUnit(const KivVideoFormat* format, const uint8_t* data, uint32_t length,
                             uint32_t flags) override {
-        ++units;
-        return m_to.DecodeRelayedNal(format, data, length, flags);
+        KivVideoFormat turned = *format;
+        turned.rotation = 90;
+        if (++units % 2 == 0) return m_to.DecodeRelayedNal(&turned, data, length, flags);
+        Bytes unit{0, 0, 0, 1};
+        unit.insert(unit.end(), data, data + length);
+        return m_to.DecodeRelayedNal(&turned, unit.data(), length + 4, flags);
     }
     int units = 0;
 
@@ -39,6 +43,7 @@ TEST(Relay, AnotherChannelShowsTheSamePictures) {
     ASSERT_EQ(shown->Count(), call.shown->Count());
     for (size_t i = 0; i < shown->Count(); ++i) {
         EXPECT_EQ(shown->pictures[i].picture, call.shown->pictures[i].picture) << i;
+        EXPECT_EQ(shown->pictures[i].format.rotation, 90u);
     }
 }
 

@@ -171,6 +171,8 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
     m_channel->SetParams(KIV_IS_APPLICATION_SHARING, &on, nullptr, 0);
     m_channel->SetParams(KIV_ERROR_CONCEALMENT, &off, nullptr, 0);
     ASSERT_EQ(m_channel->Start(), ZEL_S_OK);
+    EXPECT_EQ(Query(0), R"({"IDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},)"
+                        R"("NonIDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},"nKeyFramesRx":0})");
     m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
     Bytes film = kSharpContent;
     film[film.size() - 3] = 0x10;
@@ -186,6 +188,9 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
         return std::pair(state.longest_ms, state.freezing);
     };
     EXPECT_EQ(read_freeze(), std::pair(180u, uint8_t{1}));
+    char part[20];  // takes nothing away from the next report
+    EXPECT_EQ(m_channel->QueryMetrics(0, part, sizeof(part)), ZEL_S_OK);
+    EXPECT_EQ(std::strlen(part), sizeof(part) - 1);
     const auto expect = [](const std::string& report, std::initializer_list<const char*> parts) {
         for (const char* part : parts) EXPECT_NE(report.find(part), std::string::npos) << part << report;
     };

@@ -131,10 +131,8 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
     std::this_thread::sleep_for(std::chrono::milliseconds(PictureCount(60) * 50));
     done = true;
     for (std::thread& thread : threads) thread.join();
-    for (const auto& host : hosts) {
-        const std::lock_guard guard(host->lock);
-        host->channel.Reset();
-    }
+    // Without the lock that their sinks take: only then are all calls over when the sinks go.
+    for (const auto& host : hosts) host->channel.Reset();
     EXPECT_GT(shown, 0);
     EXPECT_LT(longest, 3000u);
 }
@@ -183,7 +181,7 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
     for (const bool stop : {true, false}) {
         SCOPED_TRACE(stop);
         std::mutex blocked;
-        std::atomic<int> waiting{0};
+        std::atomic<int> waiting{0}, told{0};
         const auto wait = [&] {
             ++waiting;
             const std::lock_guard guard(blocked);
@@ -191,7 +189,10 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
         KivPtr<PictureRecorder> shown(new PictureRecorder);
         shown->on_picture = [&](IKivVideoSample*) { wait(); };
         ListenRecorder heard;
-        heard.OnNote([&](const std::string&) { wait(); });
+        heard.OnNote([&](const std::string&) {
+            ++told;
+            wait();
+        });
         KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
         channel->AppendVideoDeliverer(shown.Get());
         channel->SetNotifySink(&heard);
@@ -207,7 +208,8 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
         if (stop) measure([&] { channel->Stop(); });
         measure([&] { channel.Reset(); });
         guard.unlock();
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_TRUE(shown->WaitFor(1));
+        while (heard.Count("") < told) std::this_thread::yield();
     }
 }
 
