@@ -164,7 +164,8 @@ TEST(ReportsTest, TheLongestFullBufferOfAMinuteIsTold) {
     EXPECT_EQ(fill(2), 3000);
     pass(60);
     EXPECT_EQ(fill(2), 2000);
-    call.channel->StopSend();
+    call.channel->UpdateSendingBufferStatus(900, 2, 1000, 0);
+    call.channel->StopSend();  // with a full buffer, which the next share doesn't have
     call.channel->StartSend();
     EXPECT_EQ(fill(1), 1000);
 }
