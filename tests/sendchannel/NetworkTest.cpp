@@ -5,6 +5,7 @@
 #include <set>
 
 #include "CJsonValue.h"
+#include "CKivDataDumpManager.h"
 #include "RecordingEncoder.h"
 #include "SendHost.h"
 
@@ -110,6 +111,16 @@ TEST_F(NetworkTest, KeyFrameRequestsFollowTheRules) {
         ASSERT_EQ(send(), due) << i;
     }
     EXPECT_EQ(call.channel->ForceKeyFrame(true, 1, 0, 0), ZEL_E_FAIL);  // no such stream
+    Pass(1000);
+    ASSERT_EQ(send(), rules.IsDue(m_now, static_cast<uint32_t>(m_now)));
+    uint32_t periodic = 1;
+    ASSERT_EQ(call.channel->SetParams(KIV_PERIAD_INTRA_CODING, &periodic, &periodic, sizeof(periodic)),
+              ZEL_S_OK);
+    uint32_t own = 0;  // of the encoder's own accord
+    for (int i = 0; i < 1400; ++i) own += send();
+    EXPECT_EQ(own, 4u);
+    rules.sent += own;
+    rules.counts[KIV_KEY_FRAME_START_UP] += own;
     Pass(1000);
 
     // The same numbers in the report
@@ -266,14 +277,67 @@ TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
     EXPECT_EQ(report(0, 0, 0), -1);
 }
 
-TEST_F(MessagesTest, ANewShareDoesNotWaitForTheOldOnesBuffer) {
+TEST_F(MessagesTest, ASharedPictureWaitsForItsOwnBufferOnly) {
     Begin(KIV_SOURCE_SHARE);
+    m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
+    EXPECT_EQ(Take("picture"), Notes());
+    m_channel->UpdateSendingBufferStatus(0, 1, 100, 0);
+    Pass(600);  // the screen stands still
+    EXPECT_EQ(std::ranges::count(m_encoder->Take(), "picture"), 1);
     m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
     EXPECT_EQ(Take("picture"), Notes());
     for (int32_t type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
         m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
     }
     EXPECT_EQ(Take("picture"), Notes{"picture"});
+}
+
+// The encoder hears when a viewer missed pictures, unless the next one comes at once.
+TEST_F(MessagesTest, AShareTellsWhatWasHeldBack) {
+    Begin(KIV_SOURCE_SHARE);
+    for (const uint32_t pause : {49, 50}) {
+        m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
+        EXPECT_EQ(Take("picture"), Notes());
+        Pass(pause);
+        m_channel->UpdateSendingBufferStatus(0, 0, 100, 0);
+        EXPECT_EQ(Take("4="), Notes{pause < 50 ? "4=1" : "4=0"});
+        Pass(200);
+        EXPECT_EQ(Take("4="), Notes{"4=1"});
+    }
+}
+
+TEST_F(MessagesTest, KeyFramesKeepTheirDistanceButForADump) {
+    for (const auto& [type, gap] : {std::pair(KIV_SOURCE_VIDEO, 500), std::pair(KIV_SOURCE_SHARE, 1500)}) {
+        Begin(type);
+        SetViewers(*m_channel, {{7, 320, 180, 400000}});
+        EXPECT_EQ(Take("key frame"), Notes{"key frame 0"});
+        CKivDataDumpManager::SetDataDumpFlag(KIV_DUMP_ENCODED_TO_RTP | KIV_DUMP_FORCE_KEY_FRAMES);
+        EXPECT_EQ(Take("key frame"), Notes{"key frame 0"});
+        m_channel->ForceKeyFrame(false, kAllResolutions, 0, 0);
+        Pass(gap - 50);
+        EXPECT_EQ(Take("key frame"), Notes()) << type;
+        EXPECT_EQ(Take("key frame"), Notes{"key frame 0"}) << type;
+        CKivDataDumpManager::SetDataDumpFlag(0);
+    }
+}
+
+TEST_F(MessagesTest, PeopleAreDescribedInCamerasAndFiles) {
+    for (const KivVideoSourceType type : {KIV_SOURCE_VIDEO, KIV_SOURCE_FILE, KIV_SOURCE_SHARE}) {
+        Begin(type);
+        const uint32_t on = 1;
+        m_channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
+        const KivPtr<IKivVideoSample> sample =
+            MakeSample(*m_pool, MakePicture(320, 180, 0), static_cast<uint32_t>(m_now));
+        const KivRect person{100, 50, 60, 80};
+        sample->SetRectListA(&person, 1, 1);
+        sample->SaveMask(Bytes(160 * 90).data(), 160, 90);
+        m_channel->DeliverImage(sample.Get());
+        Pass(50);
+        const Notes told = m_encoder->Take();
+        for (const char* note : {"20=19", "23=2"}) {  // the mask; the person and the group
+            EXPECT_EQ(std::ranges::count(told, note), type != KIV_SOURCE_SHARE) << type << " " << note;
+        }
+    }
 }
 
 TEST_F(MessagesTest, ReceiversAndTheStackAreHeard) {
@@ -336,6 +400,7 @@ public:
     KivResult OnEncodedUnit(const KivVideoFormat* format, const uint8_t* data, uint32_t length,
                             uint32_t flags) override {
         EXPECT_EQ(format->video_type, kKivRelayedUnit);
+        EXPECT_EQ(std::pair(format->width, format->height), std::pair(320u, 180u));
         units.push_back({Bytes(data, data + length), flags, format->timestamp});
         return ZEL_S_OK;
     }
@@ -350,8 +415,10 @@ TEST_F(NetworkTest, ATransportGetsBareUnits) {
     channel->SetTransport(transport.Get());
     channel->AttachInterface(KIV_INTERFACE_ENCODER, encoder.Get());
     const Bytes stream{0, 0, 0, 1, 10, 0, 0, 0, 1, 20, 21, 0, 0, 0, 1, 30, 31, 32};
-    const uint32_t lengths[]{5, 6, 7};
+    uint32_t lengths[]{5, 6, 7};
     KivEncodedOutput output{};
+    output.width = 320;
+    output.height = 180;
     output.time_stamp = 77;
     output.bs_buf = stream.data();
     output.nal_lengths = lengths;
@@ -369,6 +436,13 @@ TEST_F(NetworkTest, ATransportGetsBareUnits) {
     encoder->sink->OnOutputData(&output);
     EXPECT_EQ(transport->units, (std::vector<std::tuple<Bytes, uint32_t, uint32_t>>{
                                     {{10}, 0, 77}, {{20, 21}, 0, 77}, {{30, 31, 32}, 4, 77}}));
+    output.nal_count = 1;
+    output.vcl = 0;  // the picture goes on
+    encoder->sink->OnOutputData(&output);
+    lengths[0] = 3;  // no whole start code
+    encoder->sink->OnOutputData(&output);
+    ASSERT_EQ(transport->units.size(), 4u);
+    EXPECT_EQ(std::get<1>(transport->units.back()), 0u);
 }
 
 // A coded picture of the host's own.
@@ -383,6 +457,16 @@ public:
     }
 
     std::map<uint32_t, uint32_t> infos{{KIV_FRAME_INFO_STREAM_COUNT, 1},
+                                       {KIV_FRAME_INFO_WIDTH, 320},
+                                       {KIV_FRAME_INFO_HEIGHT, 180},
+                                       {KIV_FRAME_INFO_NAL_REF_IDC, 1},
+                                       {KIV_FRAME_INFO_FRAME_TYPE, KIV_FRAME_IDR},
+                                       {KIV_FRAME_INFO_PRIORITY, 2},
+                                       {KIV_FRAME_INFO_SPATIAL_ID, 3},
+                                       {KIV_FRAME_INFO_TEMPORAL_ID, 4},
+                                       {KIV_FRAME_INFO_MAX_SPATIAL_ID, 5},
+                                       {KIV_FRAME_INFO_MAX_TEMPORAL_ID, 6},
+                                       {KIV_FRAME_INFO_FRAME_IDC, 7},
                                        {KIV_FRAME_INFO_UNIT_COUNT, 1},
                                        {KIV_FRAME_INFO_START_CODE_LENGTH, 4},
                                        {KIV_FRAME_INFO_END_OF_FRAME, 9},
@@ -397,11 +481,21 @@ TEST_F(NetworkTest, CodedPicturesOfTheHostGoOut) {
     frame.length = 8;
     EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_E_FAIL);  // not started
     call.channel->StartSend();
+    EXPECT_EQ(call.channel->InputEncodedFrame(nullptr), ZEL_E_POINTER);
+    std::vector<uint32_t> told;
+    call.rtp.on_unit = [&](const KivEncodedUnit& unit) {
+        told = {unit.width,      unit.height,      unit.disposable,     unit.key_picture,     unit.priority,
+                unit.spatial_id, unit.temporal_id, unit.max_spatial_id, unit.max_temporal_id, unit.frame_idc};
+    };
     EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_S_OK);
+    EXPECT_EQ(told, (std::vector<uint32_t>{320, 180, 0, 1, 2, 3, 4, 5, 6, 7}));
     ASSERT_EQ(call.rtp.received[7].size(), 1u);
     EXPECT_EQ(call.rtp.received[7][0].bytes, unit);
     EXPECT_EQ(call.rtp.received[7][0].time_stamp, 55u);
 
+    frame.infos[KIV_FRAME_INFO_END_OF_FRAME] = 0;  // its picture goes on
+    EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_S_OK);
+    EXPECT_EQ(call.rtp.received[7].size(), 1u);
     frame.infos[KIV_FRAME_INFO_VID_COUNT] = 300;  // no more than there is room for
     EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_S_OK);
     frame.infos[KIV_FRAME_INFO_UNIT_COUNT] = 2;

@@ -307,23 +307,55 @@ TEST_F(ParamsTest, PicturesAreTreatedAsWasSet) {
         KivVideoStrategy strategy;
         const char* told;
         bool expected = true;
+        uint32_t pause = 10000;  // so often the encoder is asked for statistics
     };
     const Case cases[]{
-        {KIV_ENABLE_LANCZOS_TUNE, 1, {}, " 28=1 "},      {KIV_ENABLE_LANCZOS_TUNE, 0, {}, " 28=0 "},
-        {KIV_SET_IMMERSIVE_ENABLE_SEI, 7, {}, " 19=1 "}, {KIV_DISABLE_DENOISE, 1, {}, " bypass 0 "},
-        {KIV_DISABLE_DENOISE, 0, {}, " bypass 1 "},      {KIV_VIDEO_STRATEGY, 0, {6, 1}, " statistics "},
-        {KIV_VIDEO_STRATEGY, 0, {7, 1}, " statistics "}, {KIV_VIDEO_STRATEGY, 0, {6, 0}, " statistics ", false},
+        {KIV_ENABLE_LANCZOS_TUNE, 1, {}, " 28=1 "},
+        {KIV_ENABLE_LANCZOS_TUNE, 0, {}, " 28=0 "},
+        {KIV_SET_IMMERSIVE_ENABLE_SEI, 7, {}, " 19=1 "},
+        {KIV_DISABLE_DENOISE, 1, {}, " bypass 0 "},
+        {KIV_DISABLE_DENOISE, 0, {}, " bypass 1 "},
+        {KIV_VIDEO_STRATEGY, 0, {6, 1}, " statistics "},
+        {KIV_VIDEO_STRATEGY, 0, {7, 1}, " statistics "},
+        {KIV_VIDEO_STRATEGY, 0, {7, 1}, " statistics ", false, 9999},
+        {KIV_VIDEO_STRATEGY, 0, {6, 0}, " statistics ", false},
     };
     for (const Case& test : cases) {
         KivVideoStrategy strategy = test.strategy;
         ASSERT_EQ(channel->SetParams(test.id, &test.value, &strategy, sizeof(strategy)), kOk);
         TakeOptions();
         notices.Take();
-        m_time += 10000;  // so often the encoder is asked for statistics
+        m_time += test.pause - 33;
         Deliver(*channel);
         std::string told = " " + TakeOptions();
         for (const std::string& notice : notices.Take()) told += notice + " ";
         EXPECT_EQ(told.find(test.told) != std::string::npos, test.expected) << test.told << "in" << told;
+    }
+}
+
+TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
+    NotifyRecorder notices;
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
+    channel->SetNotifySink(&notices);
+    Attach(*channel);
+    const uint32_t on = 1;
+    channel->SetParams(KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0);
+    ASSERT_EQ(channel->StartSend(), kOk);
+    for (const KivResult failure : {ZEL_E_VIDEO_AV1_ENCODE, ZEL_E_FAIL, ZEL_E_VIDEO_HW_ENCODE, kOk}) {
+        m_encoder->result = failure;
+        Deliver(*channel);
+        m_encoder->result = kOk;
+        EXPECT_EQ(
+            notices.Count("failure " + std::to_string(ZEL_E_VIDEO_AV1_ENCODE) + " " + std::to_string(failure)),
+            failure != kOk);
+        TakeOptions();
+        Deliver(*channel);  // AV1 begins anew, once
+        EXPECT_EQ(TakeOptions().find("24=1 ") != std::string::npos, failure == ZEL_E_VIDEO_AV1_ENCODE);
+        // Hardware that failed is never used again.
+        KivTesting::TakeLog();
+        channel->SetParams(KIV_HARDWARE_ACCELERATOR, &on, nullptr, 0);
+        const bool given_up = failure == ZEL_E_VIDEO_HW_ENCODE || failure == kOk;
+        EXPECT_EQ(KivTesting::TakeLog().find("m_bHwFatal=1") != std::string::npos, given_up) << failure;
     }
 }
 

@@ -78,12 +78,13 @@ TEST_F(ReceiversTest, ChangeBetweenStreamsWithoutAsking) {
 }
 
 // A person's outline, which grows with the time.
-Bytes MaskOf(uint64_t time) {
+Bytes MaskOf(uint64_t time, uint8_t person = 255, uint8_t background = 0) {
     Bytes mask(160 * 90);
     const int reach = 20 + static_cast<int>(time / 33 % 20);
     for (int i = 0; i < 160 * 90; ++i) {
         const int x = i % 160 - 80, y = i / 160 - 45;
-        mask[i] = x * x + y * y * 2 < reach * reach || (i / 160 > 60 && std::abs(x) < reach) ? 255 : 0;
+        mask[i] =
+            x * x + y * y * 2 < reach * reach || (i / 160 > 60 && std::abs(x) < reach) ? person : background;
     }
     return mask;
 }
@@ -132,7 +133,7 @@ TEST_F(ReceiversTest, HearEachChangeOfMetadata) {
                   ZEL_S_OK);
         const auto dress = [&](IKivVideoSample& sample) {
             sample.SetRectListA(scene.people.data(), static_cast<int32_t>(scene.people.size()), scene.tag);
-            sample.SaveMask(MaskOf(m_now).data(), 160, 90);
+            sample.SaveMask(MaskOf(m_now, 101, 100).data(), 160, 90);  // just told apart
         };
         Send(kLength / 2, dress);
         if (&scene == &scenes[2]) {

@@ -31,7 +31,10 @@ public:
     KivResult Reserved9() override { return ZEL_E_NOTIMPL; }
     KivResult SetStatistics(const KivEncoderStatistics*) override { return ZEL_E_NOTIMPL; }
     KivResult GetStatistics(KivEncoderStatistics*) override { return Note("statistics"); }
-    KivResult EncodeFrame(IKivVideoSample*) override { return Note("picture"); }
+    KivResult EncodeFrame(IKivVideoSample*) override {
+        Note("picture");
+        return result;
+    }
     KivResult GetPauseFrame(const KivVideoFormat*, const uint8_t*, int32_t, const uint8_t**,
                             uint32_t*) override {
         return ZEL_E_NOTIMPL;
@@ -61,6 +64,7 @@ public:
 
     IKivDataSink* sink = nullptr;
     KivEncodeParam record{};
+    KivResult result = ZEL_S_OK;  // of each picture
 
 private:
     static std::string Read(uint32_t option, const void* value) {

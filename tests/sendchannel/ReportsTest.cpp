@@ -136,10 +136,13 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
     check(fast, 20, "source 1 11796800");  // 180 << 16 | 320
     check(slow, 10, "source 1 5898400");
 
-    // What may have changed is told again.
+    // What may have changed is told again, counts begin anew, and a picture of two streams is one.
+    SetViewers(*fast.channel, {{7, 320, 180, 400000, 20}, {9, 160, 90, 100000, 20}});
+    run(150, false);
     fast.Restart();
     run(100, false);
     run(3000, true);
+    EXPECT_EQ(fast.Heard("keys 0 2"), 3);
     for (const char* again : {"source 1", "source 3", "source 6"}) EXPECT_EQ(fast.Heard(again), 1) << again;
     for (const char* known : {"source 0", "limit", "param"}) EXPECT_EQ(fast.Heard(known), 0) << known;
 }
@@ -185,7 +188,7 @@ TEST(ReportsTest, AHostThatComesLateHearsWhatWaits) {
     KivTesting::AdvanceTime(300000);
     channel->SetNotifySink(&notices);
     KivTesting::AdvanceTime(30000);
-    for (const char* notice : {"dpc 5 1000", "capture 1280x720", "param 1"}) {
+    for (const char* notice : {"dpc 5 1000", "capture 1280x720", "param 1", "limit 3600 3600 0"}) {
         EXPECT_EQ(notices.Count(notice), 1) << notice;
     }
     SetViewers(*channel, {{7, 1280, 720, 2500000}, {8, 320, 180, 300000}});
@@ -221,6 +224,7 @@ TEST(ReportsTest, StreamsAreDescribedAsTheyWillBeCoded) {
     ASSERT_EQ(param.mode_num, 2);
     ASSERT_EQ(pacer.streams.size(), 2u);
     EXPECT_EQ(pacer.vids, (std::vector<Bytes>{{7}, {8, 9}}));
+    EXPECT_EQ(pacer.notes, std::vector<std::string>{"bandwidth 5000 354374 367499"});
     for (uint32_t i = 0; i < 2; ++i) {
         const KivStreamBandwidth& stream = pacer.streams[i];
         EXPECT_EQ(stream.stream_index, i);

@@ -252,13 +252,14 @@ TEST_F(RoadTest, AllKindsOfPicturesAreShownWhole) {
 TEST_F(RoadTest, SmallerPicturesAreDenoised) {
     std::minstd_rand random(1);
     std::normal_distribution<> noise(0, 8);
-    const auto get_noise = [&](uint32_t disabled) {
+    const auto get_noise = [&](uint32_t disabled, uint32_t scene_change) {
         SendCall call;
         const KivCameraCapability camera{zel::ZelI420, 1280, 720, 30, 30};
         KivCameraCapability chosen;
         call.channel->SetCaptureCameraCapability(1, &camera);
         EXPECT_EQ(call.channel->GetCaptureCapability(1, &camera, &chosen), ZEL_S_OK);
         call.channel->SetParams(KIV_DISABLE_DENOISE, &disabled, nullptr, 0);
+        call.channel->SetParams(KIV_SCENE_CHANGE_TYPE, nullptr, &scene_change, sizeof(scene_change));
         SetViewers(*call.channel, {{1, 640, 360, 800000}});
         double error = 0;
         const KivPtr<Preview> preview(new Preview([&](IKivVideoSample* sample) {
@@ -279,7 +280,9 @@ TEST_F(RoadTest, SmallerPicturesAreDenoised) {
         }
         return error;
     };
-    EXPECT_LT(get_noise(false) * 2, get_noise(true));
+    const double denoised = get_noise(false, 0);
+    EXPECT_LT(denoised * 2, get_noise(true, 0));
+    EXPECT_LT(denoised * 2, get_noise(false, 3));  // each picture for itself
 }
 
 // A shared picture that is too large one way only goes out as it is. The host hears once that this goes on.
@@ -290,18 +293,21 @@ TEST_F(RoadTest, PicturesThatDoNotFitAreTold) {
     SetViewers(*call.channel, {{1, 320, 180, 300000}});
     const std::string notice = "failure " + std::to_string(ZEL_E_SEND_STALLED) + " 0";
     const struct {
+        int width;
         int height;
         int seconds;
         int told;
-    } steps[] = {{200, 14, 0}, {180, 1, 0}, {200, 14, 0}, {200, 20, 1}, {180, 1, 1}, {200, 17, 2}};
+    } steps[] = {{320, 200, 14, 0}, {320, 180, 1, 0}, {320, 200, 14, 0},
+                 {320, 200, 20, 1}, {640, 360, 1, 1}, {320, 200, 17, 2}};
     call.channel->StartSend();
     for (const auto& step : steps) {
         for (int i = 0; i < step.seconds; ++i) {
-            call.Deliver(MakePicture(320, step.height, 1), m_now);
+            call.Deliver(MakePicture(step.width, step.height, 1), m_now);
             Wait(1000);
         }
         EXPECT_EQ(call.notices.Count(notice), step.told) << &step - steps;
     }
+    EXPECT_EQ(call.notices.Count("bypass"), 0);  // only cameras have noise
 }
 
 }  // namespace

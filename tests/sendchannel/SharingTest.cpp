@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "BrovH264ParserContext.h"
 #include "SendHost.h"
 
 namespace kivtest {
@@ -95,8 +96,13 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
     // Both viewers see the last page.
     for (const uint8_t vid : {1, 2}) {
         Judge judge;
+        BrovH264ParserContext parser;
         std::optional<Picture> last;
-        for (const RtpStack::Received& picture : call.rtp.received[vid]) last = judge.Decode(picture.bytes);
+        for (const RtpStack::Received& picture : call.rtp.received[vid]) {
+            last = judge.Decode(picture.bytes);
+            parser.ParseSEI(picture.bytes);
+        }
+        EXPECT_EQ(parser.Results().content_info.m_iSharpnessValue, 100);
         ASSERT_TRUE(last);
         EXPECT_EQ(last->width, 1280);
         const Picture& sent = page;
@@ -122,6 +128,7 @@ TEST(Sharing, SettlesWhatItShows) {
         const char* told;
         uint32_t type;  // that was settled last; 0: none yet
         int key_frames;
+        uint64_t earliest = 0;  // ms, when it may be told
     } steps[] = {
         {KIV_VIDEO_CONTENT_DETECT, 1, false, "content 1 4", 0, 1},  // as it was; the stream begins
         {KIV_VIDEO_CONTENT_DETECT_FROM_SHARE_ENGINE, 1, true, "content 2 2", 2, 1},
@@ -130,6 +137,8 @@ TEST(Sharing, SettlesWhatItShows) {
         {KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0, false, "content 1 2", 1, 1},
         {KIV_VIDEO_CONTENT_DETECT, 0, true, "", 1, 0},
         {KIV_CHANGE_SHARING_CONTENT_TYPE, 2, true, "content 2 4", 2, 1},
+        // Text to begin with; the film is noticed at once, but the next change must wait.
+        {KIV_VIDEO_CONTENT_DETECT, 1, true, "content 2 2", 2, 2, 5000},
     };
     int time = 0;
     for (const auto& step : steps) {
@@ -150,13 +159,26 @@ TEST(Sharing, SettlesWhatItShows) {
         }
         EXPECT_EQ(last_told, step.told);
         // Seven pictures in a row every three seconds.
-        EXPECT_LT(told_after.value_or(*step.told ? 9000 : 0), 4000u);
+        EXPECT_LT(told_after.value_or(*step.told ? 9000 : 0), step.earliest + 4000);
+        EXPECT_GE(told_after.value_or(0), step.earliest);
         EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), step.type);
         const auto& pictures = call.rtp.received[1];
         EXPECT_EQ(std::ranges::count_if(
                       pictures, [&](const auto& it) { return it.key_picture && it.time_stamp >= begin; }),
                   step.key_frames);
     }
+
+    // The next share is judged by its own pictures alone.
+    call.channel->StopSend();
+    call.notices.Take();
+    now += 2000;  // whatever is seen now holds at once
+    KivTesting::AdvanceTime(2000000);
+    call.channel->StartSend();
+    for (const uint64_t end = now + 3000; now < end; now += 100) {
+        call.Deliver(Page(640, 360, 0), now);
+        KivTesting::AdvanceTime(100000);
+    }
+    EXPECT_EQ(call.notices.Count("content 2"), 0);
 }
 
 }  // namespace
