@@ -21,16 +21,17 @@ void CDataSwitch::Stop() {
 }
 
 KivResult CDataSwitch::Deliver(IKivVideoSample* sample) {
-    KivPtr<IKivVideoSample> dropped;
+    std::array<KivPtr<IKivVideoSample>, kMaxPictures> dropped;
+    uint32_t count = 0;
     {
         const std::lock_guard lock(m_mutex);
-        while (m_count >= m_limit) {
-            dropped = Take();
-            const uint32_t count = ++m_dropped;
-            if (count == 1 || count % 10 == 0)
-                KivLogThis(1, "CKivVideoSourceChannel::DeliverImage, m_dropCnt=", count);
-        }
+        while (m_count >= m_limit) dropped[count++] = Take();
         m_ring[(m_first + m_count++) % kMaxPictures] = KivPtr(sample);
+    }
+    for (; count > 0; --count) {
+        const uint32_t total = ++m_dropped;
+        if (total == 1 || total % 10 == 0)
+            KivLogThis(1, "CKivVideoSourceChannel::DeliverImage, m_dropCnt=", total);
     }
     return Post();
 }

@@ -30,6 +30,7 @@ public:
 
     KivResult Create(const char* name);
     void Stop();  // on return the worker has ended and nothing lies here
+    bool HasWorker() const { return m_thread != nullptr; }
     bool IsWorker() const { return m_thread && m_thread->IsEqualCurrentThread(); }
 
     KivResult Deliver(IKivVideoSample* sample);
@@ -37,7 +38,6 @@ public:
     uint32_t GetLimit() const { return m_limit; }
     void Flush();
     void Retry();  // called every 30 ms: comes back to pictures that were held, every half a second
-    uint32_t GetDropped() const { return m_dropped; }
     uint32_t GetWaiting();
     void ClearDropped() { m_dropped = 0; }
 

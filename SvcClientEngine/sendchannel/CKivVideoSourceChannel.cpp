@@ -100,7 +100,8 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
     if (sample) m_people.UpdatePeopleFocusRegions(sample);
     if (!m_source.started) return ZEL_S_OK;
     if (!sample) return ZEL_E_POINTER;
-    if (m_source.app_type != 0) {
+    if (m_source.app_type != 0 || !m_switch.HasWorker()) {
+        const KivPtr<CKivVideoSourceChannel> self(this);  // the host may give back the last reference meanwhile
         InputMediaFrame(sample);
         return ZEL_S_OK;
     }

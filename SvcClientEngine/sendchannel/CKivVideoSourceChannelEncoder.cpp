@@ -88,6 +88,7 @@ KivResult CKivVideoSourceChannel::InputEncodedFrame(IKivEncodedFrame* frame) {
     output.nal_lengths = &length;
     output.nal_count = 1;
     output.nTotalLen = length;
+    const KivPtr<CKivVideoSourceChannel> self(this);  // the stack may give back the last reference
     const std::lock_guard lock(m_encoder.Lock());
     m_packer.OnOutputData(&output);
     m_statistics.OnFramePassed();

@@ -51,6 +51,7 @@ KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint
     FollowCamera(format);
     HandStatisticsToController(time_stamp);
     if (m_controller && m_new_param.exchange(false)) ApplyNewParam(format.video_type);
+    if (!m_encoder.Get()) return ZEL_E_POINTER;  // the stack, told of a codec, stopped the channel
 
     KivPtr<IKivVideoSample> picture(delivered);
     if (m_source.IsSharing()) {
@@ -151,6 +152,7 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
     m_encoder.Param().Set(param);
     // The receivers' stack knows the codec before its first unit.
     TellCodecs(param);
+    if (!m_encoder.Get()) return;
     const CEncoderRequests::Streams new_receivers = m_encoder.GiveParam(param);
     if (codec_changed) updateEnableChangeSharingResolutionForUplink();
 
@@ -227,6 +229,9 @@ void CKivVideoSourceChannel::FillMediaSourceInfo(IKivVideoSample* picture) {
 }
 
 KivResult CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time_stamp) {
+    // Whoever was shown the picture may have stopped the channel, and whoever gets its units may yet do so.
+    const KivPtr<IKivEncoder> encoder(m_encoder.Get());
+    if (!encoder) return ZEL_E_POINTER;
     KivLogThis(4, "CKivVideoSourceChannel::InputMediaFrame m_bDeliveryFlag=", m_delivery_flag.load(),
                " timestamp = ", time_stamp);
     const uint8_t lanczos = m_source.lanczos;
@@ -237,7 +242,7 @@ KivResult CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time
         const uint8_t flag = m_delivery_flag.exchange(true);
         m_encoder.SetOption(ENCODER_CONFIG_DELIVERY_FLAG, &flag);
     }
-    const KivResult result = m_encoder.Get()->EncodeFrame(picture);
+    const KivResult result = encoder->EncodeFrame(picture);
     if (result == ZEL_E_VIDEO_HW_ENCODE) m_source.hardware_failed = true;
     if (result == ZEL_E_VIDEO_AV1_ENCODE) m_av1_failed = true;
     if (result != ZEL_S_OK) {

@@ -142,6 +142,7 @@ void CSendEncoder::AttachEncoder(IKivEncoder* encoder) {
 void CSendEncoder::ReleaseEncoder() {
     IKivEncoder* encoder = m_encoder.Detach();
     m_exists = false;
+    if (encoder) encoder->SetDataSink(nullptr);  // the host may go on with its own
     KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
 }
 

@@ -277,13 +277,24 @@ TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
     EXPECT_EQ(report(0, 0, 0), -1);
 }
 
-TEST_F(MessagesTest, ASharedPictureWaitsForItsOwnBufferOnly) {
+TEST_F(MessagesTest, SharedPicturesWaitForTheSendingBuffer) {
     Begin(KIV_SOURCE_SHARE);
     m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
     EXPECT_EQ(Take("picture"), Notes());
-    m_channel->UpdateSendingBufferStatus(0, 1, 100, 0);
-    Pass(600);  // the screen stands still
+    m_channel->UpdateSendingBufferStatus(10, 0, 100, 0);
+    Pass(540);  // a page at rest gives no other picture
     EXPECT_EQ(std::ranges::count(m_encoder->Take(), "picture"), 1);
+
+    // What was held back doesn't open the next share.
+    m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
+    EXPECT_EQ(Take("picture"), Notes());
+    m_channel->StopSend();
+    m_channel->AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
+    m_channel->StartSend();
+    Pass(540);
+    EXPECT_EQ(std::ranges::count(m_encoder->Take(), "picture"), 0);
+
+    // A new share doesn't wait for what the old one left there.
     m_channel->UpdateSendingBufferStatus(90, 2, 100, 0);
     EXPECT_EQ(Take("picture"), Notes());
     for (int32_t type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
@@ -411,7 +422,7 @@ public:
 TEST_F(NetworkTest, ATransportGetsBareUnits) {
     const KivPtr<Transport> transport(new Transport);
     const KivPtr<RecordingEncoder> encoder(new RecordingEncoder);
-    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_FILE, 1000, 1);
+    KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_FILE, 1000, 1);
     channel->SetTransport(transport.Get());
     channel->AttachInterface(KIV_INTERFACE_ENCODER, encoder.Get());
     const Bytes stream{0, 0, 0, 1, 10, 0, 0, 0, 1, 20, 21, 0, 0, 0, 1, 30, 31, 32};
@@ -443,6 +454,8 @@ TEST_F(NetworkTest, ATransportGetsBareUnits) {
     encoder->sink->OnOutputData(&output);
     ASSERT_EQ(transport->units.size(), 4u);
     EXPECT_EQ(std::get<1>(transport->units.back()), 0u);
+    channel.Reset();
+    EXPECT_EQ(encoder->sink, nullptr);  // the host may go on with it
 }
 
 // A coded picture of the host's own.
@@ -475,6 +488,12 @@ public:
 
 TEST_F(NetworkTest, CodedPicturesOfTheHostGoOut) {
     SendCall call;
+    for (const KivIid& iid : {IKivVideoDeliverer::kIid, IKivVideoSourceChannel::kIid}) {
+        void* found = nullptr;
+        ASSERT_EQ(call.channel->QueryInterface(iid, &found), ZEL_S_OK);
+        EXPECT_EQ(found, static_cast<IKivVideoSourceChannel*>(call.channel.Get()));
+        call.channel->Release();
+    }
     HostFrame frame;
     const Bytes unit{0, 0, 0, 1, 0x65, 1, 2, 3};
     frame.data = unit.data();
@@ -503,6 +522,11 @@ TEST_F(NetworkTest, CodedPicturesOfTheHostGoOut) {
     frame.infos[KIV_FRAME_INFO_UNIT_COUNT] = 1;
     frame.length = 3;
     EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_E_INVALIDARG);
+
+    frame.length = 8;
+    call.rtp.on_unit = [&](const KivEncodedUnit&) { call.channel.Reset(); };  // the last reference
+    EXPECT_EQ(call.channel->InputEncodedFrame(&frame), ZEL_S_OK);
+    EXPECT_EQ(call.rtp.references, 0);
 }
 
 }  // namespace

@@ -264,12 +264,14 @@ TEST_F(ParamsTest, EveryEncoderIsToldWhatWasSetBefore) {
     channel->AttachInterface(KIV_INTERFACE_ENCODER, m_encoder.Get());
     expect_all("30=0");  // told with the controller's first record
     ASSERT_EQ(channel->StartSend(), kOk);
+    EXPECT_EQ(TakeOptions(), "key frame -1 ");
     Deliver(*channel);
     set(KIV_VIDEO_ENABLE_AV1, 1, 0);  // the codec may change
     TakeOptions();
     Deliver(*channel);
     expect_all("30=1");
     channel->StopSend();
+    EXPECT_EQ(m_encoder->sink, nullptr);  // the host may go on with it
     KivTesting::TakeLog();
     ASSERT_EQ(channel->StartSend(), kOk);  // with an encoder of its own
     EXPECT_NE(KivTesting::TakeLog().find("ENCODER_CONFIG_ENTROPY_MODE iOption=5,value=1"), std::string::npos);
@@ -596,6 +598,12 @@ TEST_F(ParamsTest, NoCodecIsAnnouncedThatIsNotSent) {
         EXPECT_EQ(sent.back().codec, uint32_t{KIV_RTP_H264});
         EXPECT_EQ(call.rtp.codecs[7], uint32_t{KIV_RTP_H264});
         EXPECT_EQ(notices.codecs, std::set<uint32_t>{KIV_RTP_H264}) << type;
+        call.rtp.codecs.clear();
+        call.channel->SetRTPChannel(nullptr);
+        call.channel->SetRTPChannel(&call.rtp);  // as a new one, which knows nothing yet
+        call.Deliver(MakePicture(640, 360, 5), m_time += 50);
+        KivTesting::AdvanceTime(50000);
+        EXPECT_EQ(call.rtp.codecs[7], uint32_t{KIV_RTP_H264});
         EXPECT_EQ(notices.Count("rgb"), 0);
         uint32_t hardware = 7;
         EXPECT_EQ(call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);

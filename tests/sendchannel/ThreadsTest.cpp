@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "IKivVideoTransport.h"
 #include "SendHost.h"
 
 namespace kivtest {
@@ -30,6 +31,15 @@ public:
 
 class ThreadsTest : public testing::Test {
 protected:
+    // Within five seconds.
+    template <class Condition>
+    static bool Comes(Condition condition) {
+        for (int i = 0; i < 5000 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return condition();
+    }
+
     KivTestScope m_scope;
     KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
 };
@@ -167,49 +177,113 @@ TEST_F(ThreadsTest, SettingsComeThroughAtFullLoad) {
     EXPECT_LE(std::ranges::max(longest), 5u);
 }
 
-// A host gives back its last reference inside each kind of call that it gets.
-TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
-    enum End { kInNotice, kInUnit, kInPreview };
-    for (const End end : {kInNotice, kInUnit, kInPreview}) {
-        class Preview final : public CPnUnknown<IKivVideoDeliverer> {
-        public:
-            explicit Preview(std::function<void()> call) : m_call(std::move(call)) {}
-            KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
-            KivResult DeliverImage(IKivVideoSample*) override {
-                m_call();
-                return ZEL_S_OK;
-            }
-
-        private:
-            const std::function<void()> m_call;
-        };
-        for (int round = 0; round < 10; ++round) {
-            SendCall call;
-            std::atomic<bool> ended{false};
-            std::atomic<bool> delivered{false};  // so that the reference which goes is the last one
-            const auto finish = [&] {
-                if (ended.exchange(true)) return;
-                delivered.wait(false);
-                call.channel.Reset();
-            };
-            KivPtr<Preview> preview(new Preview([&] {
-                if (end == kInPreview) finish();
-            }));
-            ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
-            call.channel->AppendVideoDeliverer(preview.Get());
-            ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-            if (end == kInUnit) call.rtp.on_unit = [&](const KivEncodedUnit&) { finish(); };
-            if (end == kInNotice) call.notices.OnNote([&](const std::string&) { finish(); });
-            call.channel->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, round), 1000).Get());
-            delivered = true;
-            delivered.notify_all();
-            for (int i = 0; i < 5000 && call.rtp.references > 0; ++i) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            }
-            EXPECT_TRUE(ended);
-            EXPECT_EQ(call.rtp.references, 0) << end;
-        }
+// Is asked for time stamps and gets the units of a channel with an application type.
+class Callee final : public CPnUnknown<IKivVideoTransport>, public IKivAVSyncSourceController {
+public:
+    KivResult OnEncodedUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint32_t) override {
+        if (on_unit) on_unit();
+        return ZEL_S_OK;
     }
+    uint32_t GetTimeStamp() override {
+        if (on_time_stamp) on_time_stamp();
+        return 1000;
+    }
+
+    std::function<void()> on_unit;
+    std::function<void()> on_time_stamp;
+};
+
+// A host gives back its last reference inside each kind of call that it gets, or stops the channel there.
+TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
+    enum Place { kNotice, kUnit, kCodec, kPreview, kTimeStamp, kTransport };
+    const auto run = [&](Place place, uint32_t app_type, bool stops) {
+        SCOPED_TRACE(testing::Message() << "place " << place << " type " << app_type << " stops " << stops);
+        SendCall call(place == kCodec ? KIV_SOURCE_SHARE : KIV_SOURCE_VIDEO, 1000, app_type);
+        std::atomic<bool> begun{false};
+        std::atomic<bool> ended{false};
+        std::atomic<bool> delivered{app_type != 0};  // so that the reference which goes is the last one
+        const auto finish = [&] {
+            if (begun.exchange(true)) return;
+            delivered.wait(false);
+            if (stops) {
+                call.channel->StopSend();
+            } else {
+                call.channel.Reset();
+            }
+            ended = true;
+        };
+        const KivPtr<Preview> preview(new Preview([&](IKivVideoSample*) {
+            if (place == kPreview) finish();
+        }));
+        const KivPtr<Callee> callee(new Callee);
+        const auto link = call.channel->GetLink();
+        call.channel->AppendVideoDeliverer(preview.Get());
+        call.channel->SetTransport(callee.Get());
+        call.channel->SetAVSyncSourceController(callee.Get());
+        if (app_type == 0) {
+            ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+        } else {
+            KivSourceChannelConfig config{};
+            call.channel->GetConfigParams(&config);
+            config.output_num = 1;
+            config.outputs[0].kind = kKivRelayedUnit;
+            ASSERT_EQ(call.channel->SetConfigParams(&config), ZEL_S_OK);
+        }
+        ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+        if (place == kNotice) call.notices.OnNote([&](const std::string&) { finish(); });
+        if (place == kUnit) call.rtp.on_unit = [&](const KivEncodedUnit&) { finish(); };
+        if (place == kCodec) call.rtp.on_codec = finish;
+        if (place == kTimeStamp) callee->on_time_stamp = finish;
+        if (place == kTransport) callee->on_unit = finish;
+        call.channel->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, 1), 1000).Get());
+        delivered = true;
+        delivered.notify_all();
+        EXPECT_TRUE(Comes([&] { return ended.load(); }));
+        if (stops) call.channel.Reset();
+        EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
+        EXPECT_FALSE(link->Lock());
+    };
+    for (int round = 0; round < 5; ++round) {
+        for (const bool stops : {false, true}) {
+            for (const Place place : {kCodec, kPreview, kTimeStamp}) run(place, 0, stops);
+            for (const Place place : {kPreview, kTimeStamp, kTransport}) run(place, 1, stops);
+        }
+        run(kNotice, 0, false);
+        run(kUnit, 0, false);  // with a lock that must not be held over a setting
+    }
+}
+
+TEST_F(ThreadsTest, TheLastReferenceMayGoUnderALockThatANoticeWaitsFor) {
+    BusyHost host;
+    std::atomic<bool> called{false};
+    host.call.notices.OnNote([&, here = std::this_thread::get_id()](const std::string&) {
+        if (std::this_thread::get_id() == here) return;
+        called = true;
+        called.notify_all();
+        const std::lock_guard guard(host.lock);
+    });
+    host.Locked([&] {
+        ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+        called.wait(false);  // by the timer
+        host.call.channel.Reset();
+    });
+    EXPECT_TRUE(Comes([&] { return host.call.rtp.references == 0; }));
+}
+
+// Its owner is told that it has no thread. If he goes on, it works on the producers'.
+TEST_F(ThreadsTest, AChannelWithoutItsThreadIsOfUse) {
+    KivPtr<CKivVideoSourceChannel> channel(new CKivVideoSourceChannel(1000));
+    KivTesting::FailNext("AKoThread::Create", ZEL_E_OUTOFMEMORY);
+    EXPECT_EQ(channel->Initialize(0, KIV_SOURCE_VIDEO), ZEL_E_OUTOFMEMORY);
+    EXPECT_EQ(channel->Initialize(0, KIV_SOURCE_VIDEO), ZEL_E_PLATFORM);
+    RtpStack rtp;
+    channel->SetRTPChannel(&rtp);
+    EXPECT_EQ(SetViewers(*channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+    EXPECT_EQ(channel->StartSend(), ZEL_S_OK);
+    EXPECT_EQ(channel->DeliverImage(MakeSample(*m_pool, MakePicture(320, 180, 1), 1000).Get()), ZEL_S_OK);
+    EXPECT_GT(rtp.units, 0u);
+    channel.Reset();
+    EXPECT_EQ(rtp.references, 0);
 }
 
 }  // namespace

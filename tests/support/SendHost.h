@@ -53,8 +53,11 @@ public:
     uint32_t AddRef() override { return ++references; }
     uint32_t Release() override { return --references; }
     void UpdateVideoCodecType(uint8_t vid, KivRtpCodec codec) override {
-        const std::lock_guard guard(lock);
-        codecs[vid] = codec;
+        {
+            const std::lock_guard guard(lock);
+            codecs[vid] = codec;
+        }
+        if (on_codec) on_codec();
     }
     KivResult SendMediaData(const KivEncodedUnit* unit) override {
         const std::lock_guard guard(lock);
@@ -84,7 +87,8 @@ public:
     std::map<uint8_t, std::vector<Received>> received;  // complete pictures
     std::map<uint8_t, Received> open;
     std::map<uint8_t, uint32_t> codecs;
-    std::function<void(const KivEncodedUnit&)> on_unit;
+    std::function<void(const KivEncodedUnit&)> on_unit;  // with the lock held
+    std::function<void()> on_codec;
     qrtp::IMediaDataRecvSink* recv_sink = nullptr;
     std::atomic<uint64_t> units = 0;
     std::atomic<uint64_t> bytes = 0;
@@ -191,8 +195,9 @@ inline KivResult SetUplink(IKivVideoSourceChannel& channel, uint32_t bandwidth) 
 // A sending host on the mock clock: every picture is coded before the next one comes.
 class SendCall {
 public:
-    explicit SendCall(KivVideoSourceType type = KIV_SOURCE_VIDEO, uint32_t source_id = 1000) {
-        channel = MakeSourceChannel(type, source_id);
+    explicit SendCall(KivVideoSourceType type = KIV_SOURCE_VIDEO, uint32_t source_id = 1000,
+                      uint32_t app_type = 0) {
+        channel = MakeSourceChannel(type, source_id, app_type);
         channel->SetNotifySink(&notices);
         channel->SetRTPChannel(&rtp);
         SetUplink(*channel, 8000000);
