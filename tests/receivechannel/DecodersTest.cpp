@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 
 #include "CDelivererMgr.h"
@@ -42,7 +43,7 @@ public:
     KivResult ConfigVideoDeliverInterval(IKivVideoDeliverer*, uint32_t) override { return ZEL_S_OK; }
 
     CDelivererMgr consumers;
-    bool fails = false;
+    std::atomic<bool> fails{false};
 
 private:
     const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
@@ -87,7 +88,6 @@ TEST(Decoders, ThatAreLostAreReplaced) {
     call.Start(300000);
     call.Steps(20);
     KivPtr<ProvidingDecoder> of_host(new ProvidingDecoder);
-    of_host->fails = true;
     const struct {
         const char* what;
         std::function<void()> lose;
@@ -107,6 +107,9 @@ TEST(Decoders, ThatAreLostAreReplaced) {
         {"the host's fails",
          [&] {
              call.receiver->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(of_host).Detach());
+             call.Steps(5);
+             EXPECT_EQ(call.heard.Count("key"), 0);
+             of_host->fails = true;
              call.Steps(20);
              EXPECT_GT(call.heard.Count("key"), 0);
              call.receiver->DetachInterface(KIV_INTERFACE_DECODER);

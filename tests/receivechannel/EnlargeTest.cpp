@@ -23,9 +23,10 @@ public:
         m_sink.Set(sink);
         return ZEL_S_OK;
     }
-    void Resize(KivPictureSize size) {
+    // False: nobody listens.
+    bool Resize(KivPictureSize size) {
         m_size = size;
-        m_sink.Call([&](IKivRenderNotifySink& sink) {
+        return m_sink.Call([&](IKivRenderNotifySink& sink) {
             sink.OnRenderSizeChanged(0, 0, static_cast<int32_t>(size.width), static_cast<int32_t>(size.height),
                                      this);
         });
@@ -109,6 +110,7 @@ TEST_F(EnlargeTest, SmallPicturesGrowForLargeWindows) {
             EXPECT_EQ(SizeShown(call), step.by_both);
         }
         call.receiver->RemoveVideoDeliverer(m_window.Get());
+        EXPECT_FALSE(m_window->Resize({1920, 1080}));
         EXPECT_EQ(SizeShown(call), std::to_string(size.width) + "x" + std::to_string(size.height));
     }
 }
@@ -192,13 +194,13 @@ TEST_P(EnlargeRoadTest, KeepsTheSceneAndWhatBelongsToIt) {
     int32_t place[7]{1920, 1080, 100, 50, 320, 180, 0};
     call.sender.channel->SetParams(KIV_SET_IMMERSIVE_OVERLAP_POS, nullptr, place, sizeof(place));
     call.Start(3000000);
-    Allow(call, true, GetParam());
 
     std::vector<uint8_t> mask(160 * 90);
     for (size_t i = 0; i < mask.size(); ++i) mask[i] = i % 160 < 40 ? 255 : 0;
     std::map<uint32_t, Picture> scenes;  // by time stamp
     constexpr uint32_t kQuarterTurn = 1;
     for (int i = 0; i < 8; ++i) {
+        if (i == 2) Allow(call, true, GetParam());  // the first picture is out; its regions hold for the next
         const uint32_t time = (static_cast<uint32_t>(call.now) & ~3u) | kQuarterTurn;
         const Picture scene = MakePicture(1280, 720, i);
         const KivPtr<IKivVideoSample> sample = MakeSample(*call.pool, Halve(scene), time);

@@ -63,6 +63,32 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     EXPECT_EQ(statistics.remote_down_sampler, 3u);
     // The host hears the place twice a second, and that it is gone once.
     EXPECT_NEAR(call.heard.Count("position 1920 100"), 4, 1);
+
+    // Another camera takes over, which tells nothing of the kind at first.
+    LoopCall other(KIV_SOURCE_VIDEO, 320, 180);
+    other.receiver = call.receiver;
+    other.csi = 2;
+    other.now = call.now;
+    other.Start();
+    other.Step();
+    call.shown->pictures.clear();
+    other.Steps(5);
+    ASSERT_GT(call.shown->pictures.size(), 2u);
+    for (const PictureRecorder::Shown& shown : call.shown->pictures) {
+        EXPECT_EQ(shown.picture.width, 320);
+        EXPECT_TRUE(shown.regions.empty());
+        EXPECT_TRUE(shown.mask.empty());
+    }
+    for (int i = 0; i < 35; ++i) {
+        KivPtr<IKivVideoSample> sample =
+            MakeSample(*other.pool, MakePicture(320, 180, i), static_cast<uint32_t>(other.now));
+        const KivRect people[]{{50, 50, 40, 60}, {200, 45, 45, 65}};
+        sample->SetRectListA(people, 2, 1);
+        other.Step(std::move(sample));
+    }
+    ASSERT_EQ(call.shown->pictures.back().regions.size(), 3u);
+    EXPECT_NEAR(call.shown->pictures.back().regions[2].x, 200, 4);
+
     call.receiver->Stop();
     KivTesting::AdvanceTime(100000);
     EXPECT_EQ(call.heard.Count("position -1 0"), 1);

@@ -31,7 +31,7 @@ protected:
     }
     ~NoticeTest() override { m_channel.Reset(); }
     // Of one picture, the first start code left out.
-    void Feed(const Bytes& units, uint32_t ssrc = 1) {
+    void Feed(const Bytes& units, uint32_t ssrc = 1, bool whole = true) {
         ++m_number;
         KivEncodedUnit unit{};
         unit.rtp_time_stamp = m_number * 3000u;
@@ -39,7 +39,7 @@ protected:
         unit.data = units.data() + 4;
         unit.length = static_cast<uint32_t>(units.size() - 4);
         unit.ssrc = ssrc;
-        unit.end_of_frame = 1;
+        unit.end_of_frame = whole;
         EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
     }
 
@@ -82,6 +82,14 @@ TEST_F(NoticeTest, ARequestTellsOfANewSsrc) {
     KivTesting::AdvanceTime(60000);
     ASSERT_EQ(m_heard.requests.size(), 1u);
     EXPECT_EQ(m_heard.requests[0], std::pair(9u, 1u));
+}
+
+// Its first unit is here, and others are on their way.
+TEST_F(NoticeTest, AKeyFrameThatArrivesIsNotAskedFor) {
+    for (int i = 0; i < 2; ++i) Feed({0, 0, 0, 1, 0x41, 0x9A, 0x02});
+    Feed({0, 0, 0, 1, 0x65, 0x88, 0x84}, 1, false);
+    KivTesting::AdvanceTime(1000000);
+    EXPECT_EQ(m_heard.Count("key"), 0);
 }
 
 // Twice a second, or with each tick while the host wants it; and an end after three minutes.

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "H264Units.h"
 #include "KivListenStatistics.h"
 #include "ReceiveHost.h"
 
@@ -53,8 +54,34 @@ protected:
         return value;
     }
 
+    KivResult SetOption(uint32_t option, uint32_t value) { return m_channel->SetOption(option, &value); }
+    KivPtr<ToldDecoder> Use(uint32_t hardware) {
+        KivPtr<ToldDecoder> decoder(new ToldDecoder(hardware));
+        m_channel->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(decoder).Detach());
+        uint32_t told = 9;
+        m_channel->GetOption(ListenChannelOption_DecoderWareType, &told);
+        EXPECT_EQ(told, hardware);
+        return decoder;
+    }
+    // To a channel that decodes at once.
+    void Feed(const Bytes& bytes = {0, 0, 0, 1, 0x65, 1, 2, 3}) {
+        const uint32_t csi = 6;
+        const uint8_t vid = 9;
+        KivEncodedUnit unit{};
+        unit.codec = KIV_RTP_H264;
+        unit.rtp_time_stamp = ++m_number * 9000;
+        unit.data = bytes.data() + 4;
+        unit.length = static_cast<uint32_t>(bytes.size() - 4);
+        unit.csi = &csi;
+        unit.vids = &vid;
+        unit.vid_count = 1;
+        unit.end_of_frame = 1;
+        EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
+    }
+
     KivTestScope m_scope;
     KivPtr<CKivVideoListenChannel> m_channel = MakeListenChannel();
+    uint16_t m_number = 0;
 };
 
 TEST_F(ParamsTest, SettingsTakeAValueOrARecord) {
@@ -143,60 +170,71 @@ TEST_F(ParamsTest, OptionsComeThroughAPointer) {
 
 TEST_F(ParamsTest, EachDecoderHearsWhatWasEverSet) {
     m_channel = MakeListenChannel(0);
-    const auto feed = [&] {
-        static uint16_t number = 0;
-        const uint8_t bytes[]{0x65, 1, 2, 3};
-        const uint32_t csi = 6;
-        const uint8_t vid = 9;
-        KivEncodedUnit unit{};
-        unit.codec = KIV_RTP_H264;
-        unit.rtp_time_stamp = ++number * 9000;
-        unit.data = bytes;
-        unit.length = sizeof(bytes);
-        unit.csi = &csi;
-        unit.vids = &vid;
-        unit.vid_count = 1;
-        unit.end_of_frame = 1;
-        EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
-    };
-    const auto set = [&](uint32_t option, uint32_t value) { m_channel->SetOption(option, &value); };
-    const auto use = [&](uint32_t hardware) {
-        KivPtr<ToldDecoder> decoder(new ToldDecoder(hardware));
-        m_channel->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(decoder).Detach());
-        uint32_t told = 9;
-        m_channel->GetOption(ListenChannelOption_DecoderWareType, &told);
-        EXPECT_EQ(told, hardware);
-        return decoder;
-    };
     const uint64_t identity = uint64_t{zel::ZelSessionVS} << 32 | 77;
     Set(KIV_P2P_PARAM, 9);
     Set(KIV_SHARING_DECODE_TYPE_SEI, 9);
     Set(KIV_ERROR_CONCEALMENT, 5);
     Set(KIV_DECODER_CODEC_OPTION, 3);
     m_channel->SetParams(KIV_ZEL_IDENTITY, nullptr, &identity, sizeof(identity));
-    set(ListenChannelOption_EnableFaceDetect, 1);
-    set(ListenChannelOption_OutputType, zel::ZelNV12);
-    set(ListenChannelOption_ExternalDecoder, 1);
+    SetOption(ListenChannelOption_EnableFaceDetect, 1);
+    SetOption(ListenChannelOption_OutputType, zel::ZelNV12);
+    SetOption(ListenChannelOption_ExternalDecoder, 1);
     std::map<std::string, uint64_t> expected{
         {"option 3", 3}, {"option 4", 7}, {"option 5", zel::ZelNV12}, {"option 6", 1}, {"option 7", identity},
         {"p2p", 1},      {"regions", 1},  {"source", 6 << 8 | 9}};
-    const KivPtr<ToldDecoder> first = use(1);
+    const KivPtr<ToldDecoder> first = Use(1);
     m_channel->Start();
-    feed();
+    Feed();
     EXPECT_EQ(first->told, expected);
 
     Set(KIV_DECODER_CODEC_OPTION, 0);
     Set(KIV_ERROR_CONCEALMENT, 0);
     Set(KIV_P2P_PARAM, 0);
     expected["option 3"] = expected["option 4"] = expected["p2p"] = 0;
-    feed();
+    Feed();
     EXPECT_EQ(first->told, expected);
 
     m_channel->Stop();
-    const KivPtr<ToldDecoder> second = use(0);
+    const KivPtr<ToldDecoder> second = Use(0);
     m_channel->Start();
-    feed();
+    Feed();
     EXPECT_EQ(second->told, expected);
+}
+
+// A decoder hears it with the frame after.
+TEST_F(ParamsTest, ContentChoosesTheConcealmentUntilTheHostDoes) {
+    m_channel = MakeListenChannel(0);
+    const KivPtr<ToldDecoder> decoder = Use(0);
+    m_channel->Start();
+    const auto concealment_of = [&](const Bytes& content) {
+        Feed(content);
+        Feed();
+        return decoder->told["option 4"];
+    };
+    EXPECT_EQ(concealment_of(kSharpContent), 0u);
+    EXPECT_EQ(concealment_of(kFilmContent), 7u);
+    Set(KIV_ERROR_CONCEALMENT, 1);
+    EXPECT_EQ(concealment_of(kSharpContent), 7u);
+}
+
+TEST_F(ParamsTest, ADecoderOfTheOtherKindGivesWay) {
+    const struct {
+        uint32_t hardware;
+        uint32_t codecs;  // that hardware may decode
+        bool stays;
+    } cases[]{{0, 0b00, true}, {0, 0b10, false}, {1, 0b00, false}, {1, 0b10, true}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.hardware * 10 + test.codecs);
+        m_channel = MakeListenChannel(0);
+        m_channel->Start();
+        const KivPtr<ToldDecoder> decoder = Use(test.hardware);
+        SetOption(ListenChannelOption_HardwareDecoderSupports, test.codecs);
+        Feed();
+        void* now = nullptr;
+        m_channel->GetInterface(KIV_INTERFACE_DECODER, &now);
+        ASSERT_TRUE(now);
+        EXPECT_EQ(now == static_cast<IKivDecoder*>(decoder.Get()), test.stays);
+    }
 }
 
 }  // namespace

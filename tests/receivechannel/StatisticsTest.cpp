@@ -36,7 +36,7 @@ protected:
         unit.csi = &csi;
         unit.end_of_frame = 1;
         unit.temporal_id = i % 5;
-        unit.loss_reason = 1;
+        unit.loss_reason = m_loss_reason;
         if (i == 20) unit.capture_tick = m_start + 1000, unit.ntp_delta = 5;
         if (i == 21) unit.capture_tick = m_start + 1160, unit.ntp_delta = 40;
         const auto number = static_cast<uint16_t>(i);
@@ -72,6 +72,7 @@ protected:
 
     KivTestScope m_scope;
     uint64_t m_start = 33'000;  // ms
+    uint32_t m_loss_reason = 1;
     EncoderOwner m_owner;
     ListenRecorder m_heard;
     KivPtr<PictureRecorder> m_shown{new PictureRecorder};
@@ -161,6 +162,31 @@ TEST_F(StatisticsTest, OfAScriptedSession) {
     }
 }
 
+// The host sets up the buffer before there is one. Nine frames at once are more than it bears, and the newest
+// can't be decoded without the others.
+TEST_F(StatisticsTest, OfFramesThatTheBufferDropped) {
+    const uint32_t off = 0, on = 1, frames = 12, wait = 1100;
+    m_channel->SetOption(ListenChannelOption_RecvBufferSize, &frames);
+    m_channel->SetOption(ListenChannelOption_MinBufferTime, &wait);
+    m_channel->SetParams(KIV_ERROR_CONCEALMENT, &off, nullptr, 0);
+    ASSERT_EQ(m_channel->Start(), ZEL_S_OK);
+    m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
+    Feed(0);
+    KivTesting::AdvanceTime(1'090'000);
+    EXPECT_EQ(m_shown->Count(), 0u);
+    KivTesting::AdvanceTime(30'000);
+    EXPECT_EQ(m_shown->Count(), 1u);
+    m_loss_reason = 0;
+    for (size_t i = 1; i < 10; ++i) Feed(i);
+    KivTesting::AdvanceTime(1'200'000);
+    const std::string report = Query(0);
+    for (const char* part :
+         {R"("videoConcealReason":[1,0,0,0,0,0])", R"("videoConcealPackageLossArray":[0,0,0,0,0,0,0,0])",
+          R"("videoConcealInternalDropArray":[0,0,100,0,0,0,0,0])"}) {
+        EXPECT_NE(report.find(part), std::string::npos) << part << report;
+    }
+}
+
 // A frame is lost twice, once while the share shows text and once in a film, by another source. The second
 // standstill outlasts a report, and ends with the channel.
 TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
@@ -174,11 +200,8 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
     EXPECT_EQ(Query(0), R"({"IDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},)"
                         R"("NonIDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},"nKeyFramesRx":0})");
     m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
-    Bytes film = kSharpContent;
-    film[film.size() - 3] = 0x10;
-    film[film.size() - 2] = 0x08;
     for (const size_t i : {0, 1, 2, 3, 5, 6, 7, 20, 21, 22, 23, 25, 26}) {
-        i < 20 ? Feed(i) : Feed(i, i == 22 ? film : Bytes(), 4, 78);
+        i < 20 ? Feed(i) : Feed(i, i == 22 ? kFilmContent : Bytes(), 4, 78);
         KivTesting::AdvanceTime(60'000);
     }
     const auto read_freeze = [&] {
