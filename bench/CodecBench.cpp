@@ -2,14 +2,13 @@
 // whether they allocate memory for pixels while a stream runs.
 
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <atomic>
-#include <cerrno>
 #include <memory>
 #include <random>
 #include <vector>
 
+#include "AllocationCount.h"
 #include "CKivEncoderCreateParam.h"
 #include "CSvcDecoder.h"
 #include "CSvcEncoder.h"
@@ -21,64 +20,21 @@
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
 
-// Every allocation of the process, its libraries' included, comes through here.
-namespace {
-
-constexpr size_t kPlane = 640 * 360;  // bytes of the smallest plane of a picture
-std::atomic<int64_t> g_pixel_allocations{0};
-
-void Count(size_t size) {
-    if (size >= kPlane) ++g_pixel_allocations;
-}
-
-}  // namespace
-
-extern "C" {
-void* __libc_malloc(size_t size);
-void* __libc_calloc(size_t count, size_t size);
-void* __libc_realloc(void* block, size_t size);
-void* __libc_memalign(size_t alignment, size_t size);
-
-void* malloc(size_t size) {
-    Count(size);
-    return __libc_malloc(size);
-}
-void* calloc(size_t count, size_t size) {
-    Count(count * size);
-    return __libc_calloc(count, size);
-}
-void* realloc(void* block, size_t size) {
-    Count(size);
-    return __libc_realloc(block, size);
-}
-void* memalign(size_t alignment, size_t size) {
-    Count(size);
-    return __libc_memalign(alignment, size);
-}
-void* aligned_alloc(size_t alignment, size_t size) {
-    return memalign(alignment, size);
-}
-int posix_memalign(void** block, size_t alignment, size_t size) {
-    *block = memalign(alignment, size);
-    return *block ? 0 : ENOMEM;
-}
-}
-
 namespace {
 
 using namespace torva;
 
-// Tells how many of them a running stream made.
+// Tells how often a running stream took memory for pixels.
 class AllocationCount {
 public:
     explicit AllocationCount(benchmark::State& state) : m_state(state) {}
     ~AllocationCount() {
-        m_state.counters["pixel_allocations"] = static_cast<double>(g_pixel_allocations - m_before);
+        m_state.counters["pixel_allocations"] = static_cast<double>(GetLargeAllocationCount() - m_before);
     }
 
 private:
     benchmark::State& m_state;
-    const int64_t m_before = g_pixel_allocations;
+    const uint64_t m_before = GetLargeAllocationCount();
 };
 
 constexpr int kWidth = 1280;

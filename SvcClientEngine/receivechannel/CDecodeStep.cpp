@@ -330,7 +330,7 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
         time_stamp, bytes.data(), static_cast<int32_t>(bytes.size()), &picture_out, last);
     const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
     if (result != ZEL_S_OK) {
-        if (!std::exchange(m_out_of_sync, true) && av1) {
+        if (av1 && !std::exchange(m_out_of_sync, true)) {
             KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
         }
         KivLogEvery(30, 2, "CKivVideoListenChannel::DecodeFrame failed hr=", result);
@@ -342,7 +342,7 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
         }
         return result;
     }
-    if (picture_out && std::exchange(m_out_of_sync, false) && av1) {
+    if (av1 && picture_out && std::exchange(m_out_of_sync, false)) {
         KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " back-to-sync");
     }
     *picture |= picture_out != 0;

@@ -132,10 +132,9 @@ void CListenNotifier::OnKeyFrameLost() {
     m_key_frame_lost = true;
     m_last_loss = now;
     // Losses that the host wants to hear of come with each picture.
-    static std::atomic<uint32_t> count{0};
-    if (m_host_request != 0 && count++ % 30 != 0) return;
-    KivLogThis(2, "CKivVideoListenChannel::HandleKeyFrameLost, m_uReqKeyFrameIntervalForTest = ", test_gap, ",",
-               m_settings.Tag(), ",[CheckPoint]");
+    KivLogEvery(m_host_request != 0 ? 30 : 1, 2,
+                "CKivVideoListenChannel::HandleKeyFrameLost, m_uReqKeyFrameIntervalForTest = ", test_gap, ",",
+                m_settings.Tag(), ",[CheckPoint] [this=", static_cast<const void*>(this), "]");
 }
 
 void CListenNotifier::OnKeyFrameReceived() {
