@@ -14,7 +14,7 @@ install_missing() {
 
 install_missing g++ cmake ninja-build ccache pkg-config \
     libgtest-dev libbenchmark-dev \
-    libx264-dev libavcodec-dev libyuv-dev libpng-dev
+    libx264-dev libavcodec-dev libaom-dev libdav1d-dev libyuv-dev libpng-dev
 
 # build_preset NAME: configures once, then builds what changed.
 build_preset() {

@@ -1,10 +1,17 @@
 #include "KivClientExports.h"
 
+#include "CKivEngineImp.h"
 #include "CKivVideoColorspaceConverter.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
 
 using namespace torva;
+
+KivResult TorvaKivCreateEngine(IKivEngine** out) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = KivPtr<IKivEngine>(new CKivEngineImp).Detach();
+    return ZEL_S_OK;
+}
 
 IKivEncoder* TorvaKivCreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type, IKivEncoderSink* sink,
                                         const CKivEncoderCreateParam* create_param) {

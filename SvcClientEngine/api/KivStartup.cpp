@@ -1,4 +1,16 @@
+#include "KivStartup.h"
+
+#include <mutex>
+#include <utility>
+
+#include "KivAbsent.h"
+#include "KivClientExports.h"
+#include "KivLog.h"
 #include "KivModuleHandle.h"
+#include "KivProcessState.h"
+#include "objbase.h"
+
+using namespace torva;
 
 // The system calls this when a process loads the library, and again for other occasions.
 extern "C" BOOL WINAPI DllMain(HINSTANCE module, DWORD reason, LPVOID) {
@@ -7,4 +19,121 @@ extern "C" BOOL WINAPI DllMain(HINSTANCE module, DWORD reason, LPVOID) {
         DisableThreadLibraryCalls(module);
     }
     return TRUE;
+}
+
+namespace {
+
+constexpr uint32_t kBothFrameworksSince = 13;  // system version
+constexpr uint32_t kPoolAlignment = 64;
+
+struct Startup {
+    std::mutex mutex;  // held for a whole start or stop
+    uint32_t count = 0;
+    bool media_foundation = false;  // runs; a start that failed later leaves it running
+
+    std::mutex pool_mutex;  // a leaf
+    KivPtr<IKivVideoSampleAllocator> pool;
+};
+
+Startup& GetStartup() {
+    static Startup& startup = *new Startup;  // threads may still use it when static objects end
+    return startup;
+}
+
+void SetPool(KivPtr<IKivVideoSampleAllocator> pool) {
+    Startup& startup = GetStartup();
+    std::lock_guard lock(startup.pool_mutex);
+    std::swap(startup.pool, pool);  // the old one ends when the lock is free
+}
+
+void ChooseFramework(Startup& startup, bool both_allowed) {
+    if (!startup.media_foundation) {
+        startup.media_foundation = KivMFInit() == ZEL_S_OK;
+        if (!startup.media_foundation) KivMFUninit();
+    }
+    KivProcessState& state = KivGetProcessState();
+    state.media_foundation = startup.media_foundation;
+    state.init_cap_framework =
+        KivChooseCapFramework({startup.media_foundation, startup.media_foundation && KivIsCameraInMFAllowList(),
+                               both_allowed, VmrGetOSVersion(), GetVirtualEnvironmentType() != 0},
+                              state.init_cap_framework);
+}
+
+}  // namespace
+
+uint32_t torva::KivChooseCapFramework(const KivMachineFacts& facts, uint32_t current) {
+    if (!facts.media_foundation) return 1;
+    if (facts.camera_needs_media_foundation) return 2;
+    const bool both = facts.both_allowed && facts.system_version >= kBothFrameworksSince && !facts.is_virtual;
+    return both ? 3 : current;
+}
+
+KivPtr<IKivVideoSampleAllocator> torva::KivGetSystemSamplePool() {
+    Startup& startup = GetStartup();
+    KivPtr<IKivVideoSampleAllocator> pool;
+    {
+        std::lock_guard lock(startup.pool_mutex);
+        pool = startup.pool;
+    }
+    if (!pool) CreateVideoSampleAllocator(kPoolAlignment, pool.Out());
+    return pool;
+}
+
+KivResult TorvaKivInit(uint32_t flags) {
+    KivLog(2, "TorvaKivInit(). begin");
+    Startup& startup = GetStartup();
+    std::lock_guard lock(startup.mutex);
+    if (startup.count != 0) {
+        ++startup.count;
+        KivLog(2, "TorvaKivInit(). inc ref");
+        return ZEL_S_OK;
+    }
+    ChooseFramework(startup, flags & 1);
+    KivProcessState& state = KivGetProcessState();
+    state.intel_runtime_exists = KivIntelMediaInit();
+    state.amd_runtime_exists = !state.intel_runtime_exists && KivAmfMediaInit();
+    KivLog(2, "TorvaKivInit(), g_bIntelMediaSdkExist=", state.intel_runtime_exists.load(),
+           ", g_bAmfSdkExist=", state.amd_runtime_exists.load(),
+           ", g_eInitCapFramework=", state.init_cap_framework.load());
+
+    const HRESULT com = CoInitialize(nullptr);
+    if (com != S_OK && com != S_FALSE) {
+        KivLog(0, "TorvaKivInit(), CoInitialize failed! ret = ", com);
+        return ZEL_E_FAIL;
+    }
+    KivPtr<IKivVideoSampleAllocator> pool;
+    const KivResult result = CreateVideoSampleAllocator(kPoolAlignment, pool.Out());
+    if (result != ZEL_S_OK) {
+        CoUninitialize();
+        KivLog(0, "TorvaKivInit(), CreateVideoSampleAllocator failed! wrt = ", result);
+        return result;
+    }
+    SetPool(std::move(pool));
+    startup.count = 1;
+    KivLog(2, "TorvaKivInit(). really done");
+    return ZEL_S_OK;
+}
+
+KivResult TorvaKivUninit() {
+    KivLog(2, "TorvaKivUninit(). begin");
+    Startup& startup = GetStartup();
+    std::lock_guard lock(startup.mutex);
+    if (startup.count == 0) {
+        KivLog(0, "TorvaKivUninit(), no TorvaKivInit be called before!");
+        return ZEL_E_FAIL;
+    }
+    if (--startup.count != 0) {
+        KivLog(2, "TorvaKivUninit(). dec ref");
+        return ZEL_S_OK;
+    }
+    SetPool(nullptr);
+    KivMFUninit();
+    startup.media_foundation = false;
+    KivProcessState& state = KivGetProcessState();
+    state.init_cap_framework = 0;
+    state.selected_cap_framework = 0;
+    KivIntelMediaUninit();
+    CoUninitialize();
+    KivLog(2, "TorvaKivUninit(). really done");
+    return ZEL_S_OK;
 }

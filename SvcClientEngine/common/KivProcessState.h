@@ -30,6 +30,7 @@ struct KivProcessState {
     // works, 3 the one that suits the cameras. A camera that doesn't start may change it.
     std::atomic<uint32_t> init_cap_framework{0};
     std::atomic<uint32_t> selected_cap_framework{0};  // that of the newest capture engine
+    std::atomic<bool> media_foundation{true};         // starts on this machine, as far as anybody tried
     std::atomic<uint32_t> dshow_enum_ms{0};           // the first time that listing cameras took; 0: none yet
     std::atomic<uint32_t> mf_enum_ms{0};
 

@@ -8,11 +8,18 @@
 #include "IKivVideoColorspaceConverter.h"
 
 namespace torva {
+class IKivEngine;
 class IKivVideoSampleAllocator;
 struct CKivEncoderCreateParam;
 }  // namespace torva
 
 extern "C" {
+
+// Start and end of the library; calls are counted. Flag bit 0: cameras may use both capture frameworks.
+KivResult TorvaKivInit(uint32_t flags);
+KivResult TorvaKivUninit();
+
+KivResult TorvaKivCreateEngine(torva::IKivEngine** out);
 
 // *ware_type: 0 a software, 1 a hardware, 2 a multi encoder; out the kind that was made. Null when none was.
 torva::IKivEncoder* TorvaKivCreateVideoEncoder(const torva::KivEncodeParam* param, uint32_t* ware_type,

@@ -1,0 +1,16 @@
+#pragma once
+
+// All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface.
+
+#include "IKivEngine.h"
+#include "IKivRtpChannel.h"
+#include "IKivVideoListenChannel.h"
+#include "IKivVideoListenChannelNotifySink.h"
+#include "IKivVideoSample.h"
+#include "IKivVideoSampleAllocator.h"
+#include "IKivVideoSourceChannel.h"
+#include "IKivVideoSourceChannelNotifySink.h"
+#include "KivChannelParam.h"
+#include "KivClientExports.h"
+#include "KivSourceInfo.h"
+#include "KivSubscribedStreams.h"
