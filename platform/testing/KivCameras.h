@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+// The cameras of this machine, as tests set them. Both capture systems show the same ones. At the start, and
+// after a KivTestScope, there is one ordinary camera.
+namespace KivTesting {
+
+struct CameraFormat {
+    uint32_t subtype = 0;  // four letters as the system packs them; 0: RGB of 24 bits
+    int32_t width = 640, height = 480;
+    int32_t largest_width = 0, largest_height = 0,
+            step = 0;  // a range that begins with width x height; 0: none
+    float min_rate = 30, max_rate = 30;
+};
+
+struct CameraPicture {
+    uint32_t index, subtype;
+    int32_t width, height;
+    uint32_t pitch;
+};
+
+enum class CameraObedience { kTakes, kRefuses, kKeepsOwnSize };  // when asked for a format
+
+struct Camera {
+    std::string instance =
+        "usb#vid_046d&pid_0825&mi_00#6&2ab3f2c&0&0000";  // both systems' paths are made of it
+    std::optional<std::string> name = "Camera";          // none: it can't be read
+    std::string software_name{};                         // of one without a path
+    std::vector<CameraFormat> formats{{}};
+    std::function<void(const CameraPicture&, std::span<uint8_t>)> paint{};  // none: a moving picture
+    CameraObedience obedience = CameraObedience::kTakes;
+    bool own_buffers = false, analog = false, tape = false;
+};
+
+void SetCameras(std::vector<Camera> cameras);
+// While a camera runs. Failing calls are for FailNext, "IMediaControl::Run" for example.
+void PlugCamera(const Camera& camera);
+void UnplugCamera(const std::string& instance);
+void SilenceCamera(const std::string& instance, bool silent);
+void CoverCamera(const std::string& instance, int32_t shutter);  // as IAMCameraControl tells it
+
+}  // namespace KivTesting
