@@ -54,7 +54,7 @@ struct AV1BitstreamInfo {
     uint32_t frame_type;  // AV1FrameType
     uint32_t reserved4;
     uint64_t time_stamp;  // of the picture's parameter block
-    uint16_t frame_num;
+    uint16_t frame_num;   // since the last key frame
     uint8_t reserved18[6];
     uint16_t second_counter;
     uint8_t reserved26[34];
@@ -96,7 +96,7 @@ struct AV1StatsRecord {
     uint64_t picture_count;
     uint64_t reserved56[4];
     uint64_t total_us;      // for all pictures
-    uint64_t layer_us[99];  // for the layer's newest picture
+    uint64_t layer_us[99];  // for the spatial layer's newest picture
     uint32_t average_qp;
     uint32_t reserved892[63];
 };
@@ -199,10 +199,12 @@ int32_t av1_encoder_make_default_encode_params(AV1ParamBlock* params);
 AV1Encoder* av1_encoder_create(const AV1CallbackBlock* callbacks, void* reserved);
 // Takes the picture over, unless it fails.
 int32_t av1_encoder_encode(AV1Encoder* encoder, const AV1ParamBlock* params);
+// After a failure the picture is lost and the next one a key frame.
 int32_t av1_encoder_run(AV1Encoder* encoder);
 void av1_encoder_destroy(AV1Encoder* encoder);  // no callback comes afterwards
 const AV1StatsRecord* av1_encoder_get_stats(AV1Encoder* encoder);
-// Goes into the next picture as a metadata OBU of the type. The data is read until that picture is coded.
+// Goes into the next picture that is coded as a metadata OBU of the type, in place of one that still waits and
+// has the same type and identifier (the first 16 bytes of longer data). The data is copied.
 int32_t av1_encoder_add_private_metadata(AV1Encoder* encoder, uint32_t flag, uint32_t type, const void* data,
                                          uint64_t length);
 int32_t av1_encoder_test_make_default_control_params(void* params);

@@ -1,0 +1,152 @@
+#include "CAV1Coder.h"
+
+#include <aom/aomcx.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+
+namespace {
+
+constexpr int kMinQuantiser = 2;
+constexpr int kMaxQuantiser = 58;
+constexpr unsigned kCyclicRefresh = 3;
+
+}  // namespace
+
+CAV1Coder::CAV1Coder(const Format& format, const Rate& rate, int speed)
+    : m_format(format), m_rate(rate), m_speed(speed) {
+    Check(aom_codec_enc_config_default(aom_codec_av1_cx(), &m_config, AOM_USAGE_REALTIME));
+    m_config.g_w = format.width;
+    m_config.g_h = format.height;
+    m_config.g_threads = format.threads;
+    m_config.g_profile = format.rgb ? 1 : 0;
+    m_config.g_timebase = {1, CPictureClock::kSecond};
+    m_config.g_lag_in_frames = 0;
+    m_config.kf_mode = AOM_KF_DISABLED;
+    m_config.rc_end_usage = AOM_CBR;
+    m_config.rc_target_bitrate = rate.total;
+    m_config.rc_min_quantizer = kMinQuantiser;
+    m_config.rc_max_quantizer = kMaxQuantiser;
+    // Tighter than libaom's own, by which two layers send a fifth too much for seconds.
+    m_config.rc_buf_sz = 600;
+    m_config.rc_buf_initial_sz = 400;
+    m_config.rc_buf_optimal_sz = 400;
+    m_config.rc_undershoot_pct = 50;
+    m_config.rc_overshoot_pct = 50;
+    // A page of text takes seconds' worth of bits. With pictures left out for that, hardly any would be shown.
+    m_config.rc_dropframe_thresh = 0;
+    Check(aom_codec_enc_init(&m_codec, aom_codec_av1_cx(), &m_config, 0));
+    try {
+        SetUp();
+    } catch (...) {
+        aom_codec_destroy(&m_codec);
+        throw;
+    }
+}
+
+CAV1Coder::~CAV1Coder() {
+    aom_codec_destroy(&m_codec);
+}
+
+void CAV1Coder::SetUp() {
+    Control(AOME_SET_CPUUSED, m_speed);
+    Control(AV1E_SET_TUNE_CONTENT, m_format.screen ? AOM_CONTENT_SCREEN : AOM_CONTENT_DEFAULT);
+    Control(AV1E_SET_AQ_MODE, kCyclicRefresh);
+    Control(AV1E_SET_CDF_UPDATE_MODE, 1);
+    Control(AV1E_SET_ENABLE_ORDER_HINT, 0);
+    Control(AV1E_SET_ROW_MT, 1);
+    Control(AV1E_SET_TILE_COLUMNS, m_format.threads - 1);  // as a power of two
+    if (m_format.rgb) {
+        // By these, and not by the transfer function of sRGB, receivers know such streams.
+        Control(AV1E_SET_COLOR_PRIMARIES, AOM_CICP_CP_BT_709);
+        Control(AV1E_SET_TRANSFER_CHARACTERISTICS, AOM_CICP_TC_BT_709);
+        Control(AV1E_SET_MATRIX_COEFFICIENTS, AOM_CICP_MC_IDENTITY);
+        Control(AV1E_SET_COLOR_RANGE, AOM_CR_FULL_RANGE);
+    }
+    SetLayerRates();
+}
+
+void CAV1Coder::Check(aom_codec_err_t result) {
+    if (result == AOM_CODEC_OK) return;
+    const char* detail = aom_codec_error_detail(&m_codec);
+    throw std::runtime_error(std::string(aom_codec_err_to_string(result)) + (detail ? ": " : "") +
+                             (detail ? detail : ""));
+}
+
+void CAV1Coder::SetRate(const Rate& rate) {
+    if (rate == m_rate) return;
+    m_rate = rate;
+    m_config.rc_target_bitrate = rate.total;
+    Check(aom_codec_enc_config_set(&m_codec, &m_config));
+    SetLayerRates();
+}
+
+void CAV1Coder::SetSpeed(int speed) {
+    if (speed == m_speed) return;
+    m_speed = speed;
+    Control(AOME_SET_CPUUSED, speed);
+}
+
+void CAV1Coder::SetLayerRates() {
+    if (m_format.temporal_layers < 2) return;
+    aom_svc_params_t layers{};
+    layers.number_spatial_layers = 1;
+    layers.number_temporal_layers = 2;
+    layers.scaling_factor_num[0] = layers.scaling_factor_den[0] = 1;
+    std::fill_n(layers.min_quantizers, 2, kMinQuantiser);
+    std::fill_n(layers.max_quantizers, 2, kMaxQuantiser);
+    layers.layer_target_bitrate[0] = static_cast<int>(m_rate.base);
+    layers.layer_target_bitrate[1] = static_cast<int>(m_rate.total);
+    layers.framerate_factor[0] = 2;
+    layers.framerate_factor[1] = 1;
+    Control(AV1E_SET_SVC_PARAMS, &layers);
+}
+
+// Every picture refers to the last one of the base layer, which alone is kept.
+void CAV1Coder::ChooseLayer(uint32_t temporal_id) {
+    aom_svc_layer_id_t layer{0, static_cast<int>(temporal_id)};
+    Control(AV1E_SET_SVC_LAYER_ID, &layer);
+    aom_svc_ref_frame_config_t references{};
+    references.reference[0] = 1;
+    references.refresh[0] = temporal_id == 0;
+    Control(AV1E_SET_SVC_REF_FRAME_CONFIG, &references);
+}
+
+aom_image_t CAV1Coder::Wrap(const AV1Picture& picture) const {
+    aom_image_t image;
+    const aom_img_fmt_t format = m_format.rgb ? AOM_IMG_FMT_I444 : AOM_IMG_FMT_I420;
+    if (!aom_img_wrap(&image, format, m_format.width, m_format.height, 1, picture.planes[0])) {
+        throw std::runtime_error("no such picture");
+    }
+    const int first = m_format.rgb ? 1 : 0;  // green, blue, red, as the identity matrix means them
+    for (int plane = 0; plane < 3; ++plane) image.planes[plane] = picture.planes[(plane + first) % 3];
+    const auto chroma_stride = static_cast<int>(picture.chroma_stride);
+    image.stride[0] = m_format.rgb ? chroma_stride : static_cast<int>(picture.luma_stride);
+    image.stride[1] = chroma_stride;
+    image.stride[2] = m_format.rgb ? static_cast<int>(picture.luma_stride) : chroma_stride;
+    return image;
+}
+
+CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stamp, bool key) {
+    if (key) m_next = 0;
+    Coded coded{{}, false, m_next, m_next % m_format.temporal_layers, 0};
+    if (m_format.temporal_layers > 1) ChooseLayer(coded.temporal_id);
+
+    m_clock.Advance(time_stamp);
+    const aom_image_t image = Wrap(picture);
+    Check(aom_codec_encode(&m_codec, &image, m_clock.GetTime(), m_clock.GetDistance(),
+                           key ? AOM_EFLAG_FORCE_KF : 0));
+    aom_codec_iter_t position = nullptr;
+    while (const aom_codec_cx_pkt_t* packet = aom_codec_get_cx_data(&m_codec, &position)) {
+        if (packet->kind != AOM_CODEC_CX_FRAME_PKT) continue;
+        coded.bytes = {static_cast<const uint8_t*>(packet->data.frame.buf), packet->data.frame.sz};
+        coded.key = packet->data.frame.flags & AOM_FRAME_IS_KEY;
+    }
+    if (coded.bytes.empty()) return coded;
+    int quantiser = 0;
+    Control(AOME_GET_LAST_QUANTIZER_64, &quantiser);
+    coded.quantiser = static_cast<uint32_t>(quantiser);
+    ++m_next;
+    return coded;
+}
