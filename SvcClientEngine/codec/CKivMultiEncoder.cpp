@@ -267,13 +267,15 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
     KivResult result = ZEL_S_OK;
     if (UsesAV1()) {
         for (int32_t i = 0; i < m_iAV1LayerNum; ++i) {
-            const KivResult failure = m_AV1[i].encoder->EncodeFrame(sample);
+            const KivPtr<IKivEncoder> encoder = m_AV1[i].encoder;  // a sink may set a record without its stream
+            const KivResult failure = encoder->EncodeFrame(sample);
             if (failure == ZEL_S_OK) continue;
             result = failure;
             KivLogThis(1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i, "], error=", failure);
         }
     } else if (m_bHardWareAccelerator && m_HardWare.encoder) {
-        result = m_HardWare.encoder->EncodeFrame(sample);
+        const KivPtr<IKivEncoder> encoder = m_HardWare.encoder;
+        result = encoder->EncodeFrame(sample);
         if (result != ZEL_S_OK) {
             KivLogThis(1,
                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder "

@@ -23,6 +23,7 @@ constexpr uint32_t kSetViewInfo = 11;
 
 constexpr uint8_t kSei = 6;
 constexpr uint32_t kStartCode = CEncodedFrame::kStartCodeLength;
+constexpr uint8_t kStartCodeBytes[kStartCode]{0, 0, 0, 1};
 
 uint32_t ToCodecType(uint32_t rtp_codec) {
     return rtp_codec == KIV_RTP_AV1    ? KIV_CODEC_AV1
@@ -426,28 +427,35 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
     if (!decoder) return ZEL_E_POINTER;
     if (!data || length == 0) return ZEL_E_INVALIDARG;
     // Transports get units without start code, but some hosts put it back.
-    constexpr uint8_t kStartCodeBytes[kStartCode]{0, 0, 0, 1};
     if (length > kStartCode && std::equal(kStartCodeBytes, kStartCodeBytes + kStartCode, data)) {
         data += kStartCode;
         length -= kStartCode;
     }
-    ApplyDecoderConfig(*decoder);
+    if (m_busy.exchange(true)) return ZEL_E_FAIL;
+    const KivResult result = TakeRelayed(*decoder, format, {data, length}, flags);
+    m_busy = false;
+    return result;
+}
+
+KivResult CDecodeStep::TakeRelayed(Decoder& decoder, const KivVideoFormat& format,
+                                   std::span<const uint8_t> unit, uint32_t flags) {
+    ApplyDecoderConfig(decoder);
     m_settings.relay_flags = flags;
 
     // Another time stamp begins another picture, if the end of the one before got lost.
     const uint32_t time_stamp = (format.timestamp & ~3u) | (format.rotation / 90 & 3);
     if (time_stamp != m_relayed_time_stamp || m_relayed.size() > KivVideoReceivingBuffer::kMostBytes) {
-        DecodeRelayed(*decoder, true);
+        DecodeRelayed(decoder, true);
     }
     m_relayed_time_stamp = time_stamp;
     const size_t begin = m_relayed.size();
-    m_relayed.insert(m_relayed.end(), kStartCodeBytes, kStartCodeBytes + kStartCode);
-    m_relayed.insert(m_relayed.end(), data, data + length);
+    m_relayed.insert(m_relayed.end(), std::begin(kStartCodeBytes), std::end(kStartCodeBytes));
+    m_relayed.insert(m_relayed.end(), unit.begin(), unit.end());
     ++m_relayed_units;
-    ReadMetadata(*decoder, std::span(m_relayed).subspan(begin), time_stamp);
+    ReadMetadata(decoder, std::span(m_relayed).subspan(begin), time_stamp);
 
     const bool last = (flags & KIV_TRANSPORT_END_OF_FRAME) != 0;
-    return last || m_settings.codec_type == KIV_CODEC_AV1 ? DecodeRelayed(*decoder, last) : ZEL_S_OK;
+    return last || m_settings.codec_type == KIV_CODEC_AV1 ? DecodeRelayed(decoder, last) : ZEL_S_OK;
 }
 
 KivResult CDecodeStep::DecodeRelayed(Decoder& decoder, bool last) {

@@ -24,7 +24,8 @@ public:
                 KivPtr<IKivVideoSampleAllocator> pool);
 
     bool OnFrameReady(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) override;
-    // One decoded unit of another channel. The host's thread, in place of the buffer's frames.
+    // One decoded unit of another channel. The host's thread, in place of the buffer's frames: refused while
+    // one of those is in work.
     KivResult DecodeRelayedNal(const KivVideoFormat& format, const uint8_t* data, uint32_t length,
                                uint32_t flags);
 
@@ -74,6 +75,8 @@ private:
                           bool last, bool* picture);
     void ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, uint32_t time_stamp);
     void Relay(const CEncodedFrame& frame, bool shown);
+    KivResult TakeRelayed(Decoder& decoder, const KivVideoFormat& format, std::span<const uint8_t> unit,
+                          uint32_t flags);
     KivResult DecodeRelayed(Decoder& decoder, bool last);
     void DumpFrame(const CEncodedFrame& frame, KivResult result);
     void ReadStatistics(Decoder& decoder);
@@ -89,7 +92,7 @@ private:
     CKivHostLink<IKivAVSyncer> m_syncer;
     std::atomic<bool> m_reset{false};
     std::atomic<bool> m_begins{true};
-    // A frame is in work. A blocked consumer may hold one of the last run, on another thread.
+    // A frame or relayed unit is in work. A blocked consumer may hold one of the last run, on another thread.
     std::atomic<bool> m_busy{false};
 
     std::mutex m_mutex;  // guards these two

@@ -120,6 +120,7 @@ KivResult CKivVideoSourceChannel::StartSend() {
     const std::lock_guard lock(m_encoder.Lock());
     m_content.Start(m_preparation.GetLibrary());
     m_source.started = true;
+    m_source.av1_missing = false;
     m_preparation.ForgetSmallSource();
     m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);
     if (m_encoder.Get()) {

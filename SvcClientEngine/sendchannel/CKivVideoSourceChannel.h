@@ -140,13 +140,14 @@ private:
     // The codec and what kind of source it is for (CKivVideoSourceChannelCodec.cpp)
     void SetSourceType(int32_t type);
     KivResult SetSourceInfo(const KivSourceInfo& info);
-    bool AllowsAV1() const;  // by source, vetoes and what this build can do
+    bool MakesAV1() const;
+    bool AllowsAV1() const;  // by source, vetoes and what can be made
     bool MayChangeCodec() const;
     bool UpdateSendAV1();  // true: the decision changed
     KivResult CreateEncoder();
     KivResult RecreateEncoder();
     void UpdateCodecOptions();
-    KivResult SetEncodeParam(const KivEncodeParam& param);
+    KivResult SetEncodeParam(KivEncodeParam param);
     void TellEncodedParam(const KivEncodeParam& param);   // the host
     void TellEncodeStreams(const KivEncodeParam& param);  // the store
     void updateEnableChangeSharingResolutionForUplink();

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "CKivVideoSourceChannel.h"
@@ -45,9 +46,12 @@ KivResult CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
     return ZEL_S_OK;
 }
 
+bool CKivVideoSourceChannel::MakesAV1() const {
+    return KivVideoEncoderFactory::GetInstance()->MakesAV1() && !m_source.av1_missing;
+}
+
 bool CKivVideoSourceChannel::AllowsAV1() const {
-    if (!m_source.enable_av1 || m_source.av1_vetoed || !KivVideoEncoderFactory::GetInstance()->MakesAV1())
-        return false;
+    if (!m_source.enable_av1 || m_source.av1_vetoed || !MakesAV1()) return false;
     switch (m_source.source_type) {
         case KIV_SOURCE_SHARE:
             return !m_source.av1_share_vetoed;
@@ -116,7 +120,7 @@ void CKivVideoSourceChannel::UpdateCodecOptions() {
 }
 
 // For channels that no controller tells how to encode.
-KivResult CKivVideoSourceChannel::SetEncodeParam(const KivEncodeParam& param) {
+KivResult CKivVideoSourceChannel::SetEncodeParam(KivEncodeParam param) {
     const std::lock_guard lock(m_encoder.Lock());
     const KivEncodeParam before = m_encoder.Param().Get();
     if (std::memcmp(&param, &before, sizeof(param)) == 0) return ZEL_S_OK;
@@ -125,6 +129,12 @@ KivResult CKivVideoSourceChannel::SetEncodeParam(const KivEncodeParam& param) {
         if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) return result;
     }
     m_encoder.GiveParam(param);
+    if (m_encoder.LacksAV1()) {
+        m_source.av1_missing = true;
+        std::ranges::replace(param.codec_array, uint32_t{KIV_CODEC_AV1}, uint32_t{KIV_CODEC_H264});
+        m_encoder.Param().Set(param);
+        m_encoder.GiveParam(param);
+    }
     TellEncodedParam(param);
     TellEncodeStreams(param);
     KivLogThis(2,

@@ -150,14 +150,21 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
     const bool codec_changed = param.codec_array[0] != m_encoder.GetGiven().codec_array[0];
     m_packer.SetMaxPayloadSize(param.max_nalu_size);
     m_encoder.Param().Set(param);
+    const CEncoderRequests::Streams new_receivers = m_encoder.GiveParam(param);
+    if (m_encoder.LacksAV1() && !m_source.av1_missing.exchange(true)) {
+        UpdateSendAV1();  // so the controller has another record, for H.264
+        ApplyNewParam(video_type);
+        if (m_encoder.Get()) m_encoder.Get()->EncodeKeyFrame(1, -1);
+        return;
+    }
     // The receivers' stack knows the codec before its first unit.
     TellCodecs(param);
     if (!m_encoder.Get()) return;
-    const CEncoderRequests::Streams new_receivers = m_encoder.GiveParam(param);
     if (codec_changed) updateEnableChangeSharingResolutionForUplink();
 
     bool rgb = false;
-    if (m_source.av1_rgb_wanted && m_source.source_type == KIV_SOURCE_SHARE && m_source.will_send_av1) {
+    if (m_source.av1_rgb_wanted && m_source.source_type == KIV_SOURCE_SHARE && m_source.will_send_av1 &&
+        param.codec_array[0] == KIV_CODEC_AV1) {
         m_controller->GetAV1RGBEncoding(&rgb);
     }
     if (m_encoder.SetAV1RGB(rgb)) {

@@ -510,7 +510,7 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
 
     if (config->kind != kKivRelayedUnit) {
         // H.264 stands in for an encoder that there isn't, and the record says so.
-        const bool makes_av1 = KivVideoEncoderFactory::GetInstance()->MakesAV1();
+        const bool makes_av1 = MakesAV1();
         KivEncodeParam param{};
         param.reserved0 = config->kind;
         param.mode_num = param.stream_count = static_cast<int32_t>(config->output_num);

@@ -65,6 +65,7 @@ KivResult CSendEncoder::CreateEncoder(bool av1_simulcast) {
     m_given = m_param.Get();
     m_encoder = KivAdopt(
         KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&m_given, &ware_type, &m_sink, &create));
+    m_made = m_encoder;
     m_exists = m_created = static_cast<bool>(m_encoder);
     KivLogThis(2,
                "CKivVideoSourceChannel::CreateEncoder pEncoder = ", static_cast<const void*>(m_encoder.Get()),
@@ -124,6 +125,13 @@ CEncoderRequests::Streams CSendEncoder::GiveParam(const KivEncodeParam& param) {
     return new_receivers;
 }
 
+bool CSendEncoder::LacksAV1() const {
+    const uint32_t* const end = m_given.codec_array + std::clamp(m_given.mode_num, 0, kMaxEncodeStreams);
+    uint32_t codec_type = KIV_CODEC_AV1;
+    return m_encoder && std::find(m_given.codec_array, end, KIV_CODEC_AV1) != end &&
+           m_encoder->GetCodecType(&codec_type) == ZEL_S_OK && codec_type != KIV_CODEC_AV1;
+}
+
 bool CSendEncoder::SetAV1RGB(bool on) {
     if (m_rgb == on) return false;
     m_rgb = on;
@@ -140,8 +148,10 @@ void CSendEncoder::AttachEncoder(IKivEncoder* encoder) {
 }
 
 void CSendEncoder::ReleaseEncoder() {
+    const KivPtr<IKivEncoder> made = std::move(m_made);
     IKivEncoder* encoder = m_encoder.Detach();
     m_exists = false;
+    if (made && made != encoder) made->Uninit();
     if (encoder) encoder->SetDataSink(nullptr);  // the host may go on with its own
     KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
 }

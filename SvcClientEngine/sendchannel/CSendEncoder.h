@@ -74,6 +74,8 @@ public:
     // Tells the encoder how to encode from the next picture on. Gives the streams that serve somebody new: he
     // can't decode their next picture unless it is a key frame.
     CEncoderRequests::Streams GiveParam(const KivEncodeParam& param);
+    // It was given AV1 streams and codes H.264 in their place, as no AV1 encoder could be made.
+    bool LacksAV1() const;
     // Whether AV1 codes shared screens in RGB: what the encoder was told last. False: no change.
     bool SetAV1RGB(bool on);
     bool IsAV1RGB() const { return m_rgb; }
@@ -88,6 +90,7 @@ private:
     CEncoderRequests& m_requests;
     CEncoderLock m_lock;
     KivPtr<IKivEncoder> m_encoder;
+    KivPtr<IKivEncoder> m_made;  // reports to this channel, also while the host has another one in its place
     std::atomic<bool> m_exists{false};
     std::atomic<bool> m_created{false};
     IKivDataSink* m_data_sink = nullptr;

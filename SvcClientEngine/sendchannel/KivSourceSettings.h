@@ -36,6 +36,7 @@ struct KivSourceSettings {
     std::atomic<bool> av1_vetoed{false};  // by the machine's performance
     std::atomic<bool> av1_share_vetoed{false};
     std::atomic<bool> av1_subscribed{false};
+    std::atomic<bool> av1_missing{false};    // no encoder could be made since sending began
     std::atomic<bool> will_send_av1{false};  // the decision, but for the subscription
     std::atomic<bool> av1_rgb_wanted{false};
     std::atomic<bool> hardware{false};

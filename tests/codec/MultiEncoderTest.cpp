@@ -187,6 +187,28 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
     }
 }
 
+// What is called then may give another record, for which the encoder that is at work isn't needed.
+TEST_F(MultiEncoder, LosesAnEncoderInItsOwnDelivery) {
+    FakeEncoder::s_missing.clear();
+    for (const char* codecs : {"ha", "hh"}) {  // the largest in AV1, by hardware
+        const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
+        const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder({1, 1, 0}, makers));
+        KivEncodeParam record = RecordOf(codecs);
+        encoder->Init(&record, &m_owner);
+        encoder->SetDataSink(&m_owner);
+        m_owner.on_output = [&, first = true](const KivEncodedOutput&) mutable {
+            if (!std::exchange(first, false)) return;
+            const uint8_t off = 0;
+            encoder->SetOption(ENCODER_CONFIG_ENABLE_ACCLERATOR, &off);
+            record = RecordOf("hh");
+            encoder->SetEncodeParam(&record);
+        };
+        encoder->EncodeFrame(MakeSample(*m_allocator, Picture(16, 16), 0).Get());
+        EXPECT_EQ(Encode(*encoder), "h0/2 h1/2 ");
+    }
+    EXPECT_EQ(FakeEncoder::s_alive, 0);
+}
+
 TEST_F(MultiEncoder, TellsLaterEncodersWhatWasSetBefore) {
     const KivEncoderMakers makers{FakeEncoder::Make<'h'>, FakeEncoder::Make<'a'>, FakeEncoder::Make<'w'>};
     const KivPtr<IKivEncoder> encoder(new CKivMultiEncoder({1, 0, 0}, makers));

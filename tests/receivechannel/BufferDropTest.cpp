@@ -71,9 +71,9 @@ TEST_F(BufferDrop, LeavesWhatOthersNeed) {
 
 TEST_F(BufferDrop, HurriesWhenTheSinkStalls) {
     const auto buffer = Make();
-    const auto feed = [&](uint32_t first) {
+    const auto feed = [&](uint32_t first, uint32_t sent_before = 0) {
         for (uint32_t i = first; i < first + 8; ++i) {
-            KivPacketNode node = MakeUnit(i);
+            KivPacketNode node = MakeUnit(i - sent_before);
             node.frame.temporal_id = i % 2;
             node.frame.key_frame = i % 8 == 4;
             buffer->ProcPacket(node);
@@ -93,18 +93,20 @@ TEST_F(BufferDrop, HurriesWhenTheSinkStalls) {
     KivTesting::AdvanceTime(150'000);
     EXPECT_EQ(TakeReceived(), "8 10 12 14 15 ");
     EXPECT_FLOAT_EQ(buffer->GetDropRatio(), 3.0f / 12);
-    feed(16);
+    feed(16, 17);  // the time stamps wrap
     stall = 15;
     std::vector<bool> dropped;
     m_on_call = [&, set_stall = m_on_call](KivVideoReceivingBuffer& from, CEncodedFrame& frame) {
         set_stall(from, frame);
-        if (frame.GetInfo().rtp_time_stamp != 20) return;
-        EXPECT_FALSE(from.HasDroppedFrameBetween(16, 16));
-        for (int i = 0; i < 2; ++i) dropped.push_back(from.HasDroppedFrameBetween(20, 16));
+        if (frame.GetInfo().rtp_time_stamp != 3) return;
+        EXPECT_FALSE(from.HasDroppedFrameBetween(UINT32_MAX, UINT32_MAX));
+        for (int i = 0; i < 2; ++i) dropped.push_back(from.HasDroppedFrameBetween(3, UINT32_MAX));
     };
     KivTesting::AdvanceTime(150'000);
-    EXPECT_EQ(TakeReceived(), "16 20 22 23 ");
+    EXPECT_EQ(TakeReceived(), "4294967295 3 5 6 ");
     EXPECT_EQ(dropped, (std::vector<bool>{true, false}));
+    KivTesting::AdvanceTime(2'200'000);
+    EXPECT_EQ(buffer->GetDropRatio(), 0);
 }
 
 TEST_F(BufferDrop, LeavesTheThreadToOthers) {
@@ -165,6 +167,7 @@ TEST_F(BufferDrop, GivesBackMemoryAfterABurst) {
 
 TEST_F(BufferDrop, WaitsForUnitsAndForTheLeastTime) {
     const auto buffer = Make();
+    m_on_call = [](auto&, CEncodedFrame& frame) { EXPECT_EQ(frame.GetLayers().size(), 1u); };
     buffer->SetMinBufferTime(60);
     buffer->ProcPacket(MakeUnit(1, kSlice, false));
     KivTesting::AdvanceTime(300'000);

@@ -69,6 +69,7 @@ TEST_F(BufferFrames, LeaveAsTheyCame) {
     std::vector<Picture> received;
     auto buffer = MakeBuffer([&](KivVideoReceivingBuffer& from, CEncodedFrame& frame) {
         received.push_back(ReadPicture(frame));
+        EXPECT_FALSE(std::exchange(frame.wait.play_time, 1));
         from.SetKeepDelivering(true);
         return true;
     });
@@ -227,6 +228,13 @@ TEST_F(BufferFrames, OutliveHostileUnits) {
     EXPECT_EQ(received.back(), 20u);
     EXPECT_EQ(buffer->GetFrameCount(), 0u);
     EXPECT_EQ(buffer->GetDroppedTotal(), 4u);
+
+    // What has left makes room.
+    for (uint32_t frame = 21; frame < 40; ++frame) {
+        buffer->ProcPacket(MakeUnit(frame, huge));
+        KivTesting::AdvanceTime(15'000);
+        EXPECT_EQ(received.back(), frame);
+    }
 }
 
 }  // namespace

@@ -161,6 +161,8 @@ TEST_F(EnlargeTest, TheLargestWindowAFullBufferAndAFailureDecide) {
     EXPECT_EQ(SizeShown(call), "640x360");
     Allow(call, true, false);
     EXPECT_EQ(SizeShown(call), "1280x720");
+    call.receiver.Reset();
+    EXPECT_FALSE(m_window->Resize({640, 360}));
 }
 
 // Twice as wide and high, as any window would scale it.

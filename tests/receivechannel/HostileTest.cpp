@@ -43,7 +43,7 @@ TEST(Hostile, UnitsLeaveTheStreamAlive) {
     const Bytes& key_frame = owner.streams[0].at(0).bytes;
 
     const Bytes large(64 << 10, 0x41);
-    const Bytes none, one{0x65};
+    const Bytes none, one{0x65}, layered{0x74};
     const Bytes mask = MaskUnit(65535, 65535);
     const struct {
         const char* what;
@@ -55,7 +55,7 @@ TEST(Hostile, UnitsLeaveTheStreamAlive) {
         {"no bytes", &none, KIV_RTP_H264, 1, ZEL_E_INVALIDARG},
         {"no bytes of AV1", &none, KIV_RTP_AV1, 1, ZEL_E_INVALIDARG},
         {"one byte", &one},
-        {"one byte of a layered stream", &one, KIV_RTP_H264_SCALABLE},
+        {"one byte of a layered stream", &layered, KIV_RTP_H264_SCALABLE},
         {"a codec without a decoder", &key_frame, KIV_RTP_AV1},
         {"an unknown codec", &large, 7},
         {"a mask of 4 GB", &mask},

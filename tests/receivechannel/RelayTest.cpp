@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "IKivVideoTransport.h"
 #include "LoopCall.h"
 
@@ -45,6 +47,46 @@ TEST(Relay, AnotherChannelShowsTheSamePictures) {
         EXPECT_EQ(shown->pictures[i].picture, call.shown->pictures[i].picture) << i;
         EXPECT_EQ(shown->pictures[i].format.rotation, 90u);
     }
+}
+
+// Units of another channel don't belong among those that a channel receives, but they must do no harm.
+TEST(Relay, RefusesUnitsWhileAFrameIsInWork) {
+    const KivTestScope scope;
+    EncoderOwner owner;
+    const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), owner);
+    const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+    encoder->EncodeFrame(MakeSample(*pool, MakePicture(320, 180, 1), 100).Get());
+    const Bytes& picture = owner.streams[0].at(0).bytes;
+
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+    const KivPtr<PictureRecorder> shown(new PictureRecorder);
+    const KivVideoFormat format{.video_type = kKivRelayedUnit};
+    const auto relay = [&] {
+        return channel->DecodeRelayedNal(&format, picture.data(), static_cast<uint32_t>(picture.size()),
+                                         KIV_TRANSPORT_END_OF_FRAME);
+    };
+    shown->on_picture = [&](IKivVideoSample*) { EXPECT_EQ(relay(), ZEL_E_FAIL); };
+    channel->AppendVideoDeliverer(shown.Get());
+    ASSERT_EQ(channel->Start(), ZEL_S_OK);
+    std::atomic<bool> done{false};
+    std::atomic<int> taken{0};
+    std::thread relaying([&] {
+        while (!done) taken += relay() == ZEL_S_OK;
+    });
+    KivEncodedUnit unit{};
+    unit.codec = KIV_RTP_H264;
+    unit.data = picture.data() + 4;
+    unit.length = static_cast<uint32_t>(picture.size() - 4);
+    unit.end_of_frame = 1;
+    for (uint16_t i = 1; i <= 20; ++i) {
+        unit.rtp_time_stamp = i * 3000u;
+        channel->OnRecvMediaData(&unit, &i);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    while (taken == 0) std::this_thread::yield();
+    done = true;
+    relaying.join();
+    EXPECT_TRUE(shown->WaitFor(taken + 20));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "KivListenStatistics.h"
 #include "ReceiveHost.h"
 #include "SendHost.h"
 
@@ -16,6 +17,8 @@ protected:
 
 TEST_P(RoadTest, ShowsWhatWasSent) {
     KivPtr<CKivVideoListenChannel> receiver = MakeListenChannel(GetParam());
+    RtpStack stack;
+    receiver->SetRTPChannel(&stack);
     KivPtr<PictureRecorder> shown(new PictureRecorder);
     ASSERT_EQ(receiver->AppendVideoDeliverer(shown.Get()), ZEL_S_OK);
     ASSERT_EQ(receiver->Start(), ZEL_S_OK);
@@ -24,10 +27,11 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
     uint16_t sequence_number = 0;
     m_rtp.on_unit = [&](const KivEncodedUnit& unit) {
         const KivEncodedUnit received = AsReceived(unit);
-        EXPECT_EQ(receiver->OnRecvMediaData(&received, &++sequence_number), ZEL_S_OK);
+        EXPECT_EQ(stack.recv_sink->OnRecvMediaData(&received, &++sequence_number), ZEL_S_OK);
     };
     sender->SetRTPChannel(&m_rtp);
-    const uint32_t on = 1;
+    const uint32_t on = 1, largest_unit = 300;
+    ASSERT_EQ(sender->SetParams(KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0), ZEL_S_OK);
     ASSERT_EQ(sender->SetParams(KIV_ROTATION_IN_TIMESTAMP, &on, nullptr, 0), ZEL_S_OK);
     SetUplink(*sender, 4000000);
     ASSERT_EQ(SetViewers(*sender, {{7, 640, 360, 1000000}}), ZEL_S_OK);
@@ -56,6 +60,21 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
         EXPECT_EQ(shown->pictures[i].format.rotation, sent[i].time_stamp % 4 * 90);
     }
     EXPECT_EQ(shown->Count(), sent.size());
+
+    // A key frame counts once, however many units it has.
+    EXPECT_GT(m_rtp.units, 2 * sent.size());
+    KivListenStatistics statistics;
+    uint32_t mode = 0;
+    receiver->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
+    const auto key_frames =
+        std::ranges::count_if(sent, [](const auto& picture) { return picture.key_picture; });
+    EXPECT_EQ(statistics.key_frames, static_cast<uint32_t>(key_frames));
+
+    const auto link = receiver->GetLink();
+    receiver.Reset();
+    EXPECT_FALSE(link->Lock());
+    EXPECT_EQ(stack.recv_sink, nullptr);
+    EXPECT_EQ(stack.references, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(ThreadModes, RoadTest, testing::Values(0, 1));

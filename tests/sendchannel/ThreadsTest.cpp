@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "HostEncoder.h"
 #include "IKivVideoTransport.h"
 #include "SendHost.h"
 
@@ -271,6 +272,25 @@ TEST_F(ThreadsTest, TheLastReferenceMayGoUnderALockThatANoticeWaitsFor) {
 }
 
 // Its owner is told that it has no thread. If he goes on, it works on the producers'.
+// A host may keep the channel's encoder, and have put another one in its place.
+TEST_F(ThreadsTest, AnEncoderThatIsKeptOutlivesItsChannel) {
+    for (const bool replaced : {false, true}) {
+        auto call = std::make_unique<SendCall>();
+        ASSERT_EQ(SetViewers(*call->channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+        ASSERT_EQ(call->channel->StartSend(), ZEL_S_OK);
+        call->Deliver(MakePicture(320, 180, 0), 1000);
+        ASSERT_TRUE(Comes([&] { return call->rtp.units > 0; }));
+        IKivEncoder* encoder = nullptr;
+        ASSERT_EQ(call->channel->GetInterface(KIV_INTERFACE_ENCODER, reinterpret_cast<void**>(&encoder)),
+                  ZEL_S_OK);
+        const KivPtr<IKivEncoder> kept(encoder);
+        if (replaced) call->channel->AttachInterface(KIV_INTERFACE_ENCODER, KivPtr(new HostEncoder).Get());
+        call.reset();
+        for (int i = 1; i < 4; ++i)
+            kept->EncodeFrame(MakeSample(*m_pool, MakePicture(320, 180, i), 1000 + i * 33).Get());
+    }
+}
+
 TEST_F(ThreadsTest, AChannelWithoutItsThreadIsOfUse) {
     KivPtr<CKivVideoSourceChannel> channel(new CKivVideoSourceChannel(1000));
     KivTesting::FailNext("AKoThread::Create", ZEL_E_OUTOFMEMORY);
