@@ -13,7 +13,7 @@ struct KivEncoderMakers {
     KivEncoderMaker hardware;  // the same
 };
 
-// This build has neither AV1 nor hardware encoders.
+// This build has no hardware encoders.
 extern const KivEncoderMakers kKivEncoderMakers;
 
 }  // namespace torva

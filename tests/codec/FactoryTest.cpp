@@ -27,10 +27,10 @@ TEST_F(Factory, MakesASoftwareEncoderWhereNothingElseCanBeHad) {
     const CKivEncoderCreateParam nothing{};
     for (const Case& c : {Case{0, 0, true, 0, "22"},
                           {0, 1, true, 0, "22"},
-                          {0, 3, false, 0, "22"},
+                          {0, 3, true, 0, "22"},
                           {0, 7, false, 0, "212"},
                           {1, 0, true, 0, "221"},
-                          {1, 3, false, 0, "2211"},
+                          {1, 3, true, 0, "2211"},
                           {2, 0, true, 2, "22"},
                           {3, 0, true, 3, "22"},
                           {4, 0, false, 4, "2"}}) {

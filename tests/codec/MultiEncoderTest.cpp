@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "AV1Judge.h"
 #include "CodecSession.h"
 
 namespace kivtest {
@@ -307,7 +308,14 @@ TEST_F(MultiEncoder, GivesEachEncoderItsPartOfTheRecord) {
 TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
     const CKivEncoderCreateParam everything{1, 1, 1};
     KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}});
-    record.codec_array[2] = KIV_CODEC_AV1;  // not in this build
+    record.codec_array[2] = KIV_CODEC_AV1;
+    const auto show_last = [](const std::vector<AccessUnit>& units) {
+        if (units.back().last.codec_type != KIV_CODEC_AV1) return DecodeLast(units);
+        AV1Judge judge;
+        Picture last;
+        for (const AccessUnit& unit : units) last = judge.Decode(unit.bytes).value_or(Picture());
+        return last;
+    };
     uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
     IKivEncoder* encoder =
         KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &m_owner, &everything);
@@ -323,7 +331,8 @@ TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
     for (uint32_t stream = 0; stream < 3; ++stream) {
         const std::vector<AccessUnit>& units = m_owner.streams[stream];
         ASSERT_EQ(units.size(), 4u);
-        EXPECT_EQ(DecodeLast(units).width, 160 << stream);
+        EXPECT_EQ(show_last(units).width, 160 << stream);
+        EXPECT_EQ(units[3].last.codec_type, stream == 2 ? KIV_CODEC_AV1 : KIV_CODEC_H264);
         EXPECT_EQ(units[3].frame_type == KIV_FRAME_IDR, stream == 1);
         EXPECT_EQ(units[3].last.resolution_idx, record.resolution_idx[stream]);
         EXPECT_EQ(units[3].last.vids[0], 20 + stream);
@@ -337,7 +346,7 @@ TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
         encoder->SetEncodeParam(next);
         Run(*encoder, 2);
     }
-    EXPECT_EQ(DecodeLast(m_owner.streams[2]).width, 640);
+    EXPECT_EQ(show_last(m_owner.streams[2]).width, 640);
     KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
     EXPECT_EQ(encoder, nullptr);
 }

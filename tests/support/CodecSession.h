@@ -122,9 +122,11 @@ public:
         return ZEL_S_OK;
     }
     KivResult GetMetadataUnit(uint32_t, const KivEncodedOutput*, KivMetadataUnit*) override { return ZEL_S_OK; }
-    void OnEncodeParamChanged(uint32_t width, uint32_t height, float frame_rate, uint32_t, uint32_t,
-                              float) override {
-        top_stream = {static_cast<int>(width), static_cast<int>(height), 0, frame_rate};
+    // The second size is that of AV1, the other one is 0.
+    void OnEncodeParamChanged(uint32_t width, uint32_t height, float frame_rate, uint32_t width2,
+                              uint32_t height2, float frame_rate2) override {
+        top_stream = {static_cast<int>(std::max(width, width2)), static_cast<int>(std::max(height, height2)), 0,
+                      std::max(frame_rate, frame_rate2)};
     }
     void OnCaptureFrameRateChanged(float frame_rate) override { capture_frame_rate = frame_rate; }
     void OnEncoderOutputBytesInfo(const KivOutputBytesInfo* info) override { bytes_told += info->nTotalLen; }
