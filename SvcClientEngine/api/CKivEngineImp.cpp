@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "KivFactoryResult.h"
 #include "KivLog.h"
 #include "KivStartup.h"
 #include "KivUplinkStat.h"
@@ -10,15 +11,16 @@ namespace torva {
 
 CKivEngineImp::CKivEngineImp() {
     KivLogThis(2, "CKivEngineImp::CKivEngineImp(),begin.");
+    KivLog(2, "CKivEngineImp::Initialize");
     KivLogThis(2, "CKivEngineImp::CKivEngineImp(),end.");
 }
 
 // The references that Create... gave to hosts who destroyed nothing go here.
 CKivEngineImp::~CKivEngineImp() {
-    KivLogThis(2, "CKivEngineImp::Uninitialize begin.");
+    KivLog(2, "CKivEngineImp::Uninitialize begin.");
     for (const auto& channel : m_sources.RemoveAll()) channel->Release();
     for (const auto& channel : m_listeners.RemoveAll()) channel->Release();
-    KivLogThis(2, "CKivEngineImp::Uninitialize end");
+    KivLog(2, "CKivEngineImp::Uninitialize end");
 }
 
 KivResult CKivEngineImp::GetVersion(uint32_t* major, uint32_t* minor) {
@@ -56,17 +58,20 @@ KivResult CKivEngineImp::CreateVideoListenChannel(uint32_t source_id, uint32_t t
         return ZEL_S_OK;
     }
     *out = nullptr;
-    const KivPtr channel(
-        new CKivVideoListenChannel(source_id, allocator ? KivPtr(allocator) : KivGetSystemSamplePool()));
-    const KivResult result = channel->Initialize(video_type, codec_type, thread_mode);
-    if (result != ZEL_S_OK) {
-        KivLogThis(0,
-                   "CKivEngineImp::CreateVideoListenChannel,pListenChannel->Initialize failed,lret=", result);
-        return ZEL_E_FAIL;
-    }
-    *out = m_listeners.Add(source_id, channel).Detach();
-    KivLog(2, "CKivEngineImp::CreateVideoListenChannel end,ssrc_id=", source_id);
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_FAIL, [&] {
+        KivPtr<IKivVideoSampleAllocator> pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+        if (!pool) return ZEL_E_FAIL;
+        const KivPtr channel(new CKivVideoListenChannel(source_id, std::move(pool)));
+        const KivResult result = channel->Initialize(video_type, codec_type, thread_mode);
+        if (result != ZEL_S_OK) {
+            KivLogThis(
+                0, "CKivEngineImp::CreateVideoListenChannel,pListenChannel->Initialize failed,lret=", result);
+            return ZEL_E_FAIL;
+        }
+        *out = m_listeners.Add(source_id, channel).Detach();
+        KivLog(2, "CKivEngineImp::CreateVideoListenChannel end,ssrc_id=", source_id);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivEngineImp::DestroyVideoListenChannel(uint32_t source_id) {
@@ -87,13 +92,17 @@ KivResult CKivEngineImp::CreateVideoSourceChannel(uint32_t source_id, uint32_t a
         *out = existing.Detach();
         return ZEL_S_OK;
     }
-    const KivPtr channel(new CKivVideoSourceChannel(source_id));
-    if (channel->Initialize(app_type, type) != ZEL_S_OK) return ZEL_E_FAIL;
-    channel->SetTransport(transport);
-    *out = m_sources.Add(source_id, channel).Detach();
-    KivLog(2, "CKivEngineImp::AddSourceChannel end, ssrc_id=", source_id,
-           ",pTransport=", static_cast<const void*>(transport));
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_FAIL, [&] {
+        const KivPtr channel(new CKivVideoSourceChannel(source_id));
+        if (channel->Initialize(app_type, type) != ZEL_S_OK) return ZEL_E_FAIL;
+        channel->SetTransport(transport);
+        KivLog(2, "CKivVideoSourceChannel::SetVideoTransport,pTransport=", static_cast<const void*>(transport),
+               " [this=", static_cast<const void*>(channel.Get()), "]");
+        *out = m_sources.Add(source_id, channel).Detach();
+        KivLog(2, "CKivEngineImp::AddSourceChannel end, ssrc_id=", source_id,
+               ",pTransport=", static_cast<const void*>(transport));
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivEngineImp::DestroyVideoSourceChannel(uint32_t source_id) {

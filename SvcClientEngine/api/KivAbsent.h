@@ -1,8 +1,10 @@
 #pragma once
 
+#include <string_view>
+
 #include "KivResult.h"
 
-// Answers for what this build doesn't have yet.
+// What start-up asks of folders that aren't there yet.
 
 namespace torva {
 
@@ -10,9 +12,13 @@ inline KivResult KivMFInit() {
     return ZEL_E_PLATFORM;
 }
 inline void KivMFUninit() {}
-inline bool KivIsCameraInMFAllowList() {
+inline bool KivCheckInMFAllowList(std::string_view) {
     return false;
 }
+struct CQmjDecoderModule {
+    static void Unload() {}
+};
+
 inline bool KivIntelMediaInit() {
     return false;
 }

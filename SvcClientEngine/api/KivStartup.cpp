@@ -1,9 +1,11 @@
 #include "KivStartup.h"
 
 #include <mutex>
+#include <string>
 #include <utility>
 
 #include "KivAbsent.h"
+#include "KivCapFramework.h"
 #include "KivClientExports.h"
 #include "KivLog.h"
 #include "KivModuleHandle.h"
@@ -23,13 +25,12 @@ extern "C" BOOL WINAPI DllMain(HINSTANCE module, DWORD reason, LPVOID) {
 
 namespace {
 
-constexpr uint32_t kBothFrameworksSince = 13;  // system version
 constexpr uint32_t kPoolAlignment = 64;
 
 struct Startup {
-    std::mutex mutex;  // held for a whole start or stop
+    std::recursive_mutex mutex;  // held for a whole start or stop; log writers of the host's may start again
     uint32_t count = 0;
-    bool media_foundation = false;  // runs; a start that failed later leaves it running
+    bool media_foundation = false;  // runs; a start that fails later leaves it running
 
     std::mutex pool_mutex;  // a leaf
     KivPtr<IKivVideoSampleAllocator> pool;
@@ -46,27 +47,27 @@ void SetPool(KivPtr<IKivVideoSampleAllocator> pool) {
     std::swap(startup.pool, pool);  // the old one ends when the lock is free
 }
 
-void ChooseFramework(Startup& startup, bool both_allowed) {
-    if (!startup.media_foundation) {
-        startup.media_foundation = KivMFInit() == ZEL_S_OK;
-        if (!startup.media_foundation) KivMFUninit();
-    }
+bool KivIsCameraInMFAllowList() {
+    const std::string model = zel_get_devicemodel();
+    const bool listed = KivCheckInMFAllowList(model);
+    KivLog(2, "KivMain device: ", model, " is in allowList: ", listed);
+    return listed;
+}
+
+void ChooseFramework(Startup& startup, bool both_wanted) {
     KivProcessState& state = KivGetProcessState();
-    state.media_foundation = startup.media_foundation;
-    state.init_cap_framework =
-        KivChooseCapFramework({startup.media_foundation, startup.media_foundation && KivIsCameraInMFAllowList(),
-                               both_allowed, VmrGetOSVersion(), GetVirtualEnvironmentType() != 0},
-                              state.init_cap_framework);
+    if (!startup.media_foundation && KivMFInit() == ZEL_S_OK) startup.media_foundation = true;
+    if (!startup.media_foundation) {
+        KivMFUninit();
+        state.media_foundation = false;
+    }
+    const KivMachineFacts facts{startup.media_foundation,
+                                startup.media_foundation && KivIsCameraInMFAllowList(), VmrGetOSVersion(),
+                                GetVirtualEnvironmentType() != 0};
+    state.init_cap_framework = KivChooseCapFramework(facts, both_wanted, state.init_cap_framework);
 }
 
 }  // namespace
-
-uint32_t torva::KivChooseCapFramework(const KivMachineFacts& facts, uint32_t current) {
-    if (!facts.media_foundation) return 1;
-    if (facts.camera_needs_media_foundation) return 2;
-    const bool both = facts.both_allowed && facts.system_version >= kBothFrameworksSince && !facts.is_virtual;
-    return both ? 3 : current;
-}
 
 KivPtr<IKivVideoSampleAllocator> torva::KivGetSystemSamplePool() {
     Startup& startup = GetStartup();
@@ -91,7 +92,7 @@ KivResult TorvaKivInit(uint32_t flags) {
     ChooseFramework(startup, flags & 1);
     KivProcessState& state = KivGetProcessState();
     state.intel_runtime_exists = KivIntelMediaInit();
-    state.amd_runtime_exists = !state.intel_runtime_exists && KivAmfMediaInit();
+    if (!state.intel_runtime_exists) state.amd_runtime_exists = KivAmfMediaInit();
     KivLog(2, "TorvaKivInit(), g_bIntelMediaSdkExist=", state.intel_runtime_exists.load(),
            ", g_bAmfSdkExist=", state.amd_runtime_exists.load(),
            ", g_eInitCapFramework=", state.init_cap_framework.load());
@@ -127,6 +128,7 @@ KivResult TorvaKivUninit() {
         return ZEL_S_OK;
     }
     SetPool(nullptr);
+    CQmjDecoderModule::Unload();
     KivMFUninit();
     startup.media_foundation = false;
     KivProcessState& state = KivGetProcessState();
@@ -135,5 +137,15 @@ KivResult TorvaKivUninit() {
     KivIntelMediaUninit();
     CoUninitialize();
     KivLog(2, "TorvaKivUninit(). really done");
+    return ZEL_S_OK;
+}
+
+KivResult torva::TorvaKivInitThreadContext() {
+    const HRESULT result = CoInitialize(nullptr);
+    return result == S_OK || result == S_FALSE ? static_cast<KivResult>(result) : ZEL_E_FAIL;
+}
+
+KivResult torva::TorvaKivUninitThreadContext() {
+    CoUninitialize();
     return ZEL_S_OK;
 }

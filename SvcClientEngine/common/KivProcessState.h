@@ -5,6 +5,8 @@
 #include <mutex>
 #include <string>
 
+#include "IHWMediaCodec.h"
+
 namespace torva {
 
 // A text that one thread replaces while others copy it.
@@ -39,10 +41,17 @@ struct KivProcessState {
     KivSharedText intel_version;
     KivSharedText amd_version;
 
+    // Null: the host has no decoders of its own. The lock is held while the factory is called, too: a host that
+    // has taken it back may unload it.
+    std::recursive_mutex hw_media_codec_lock;
+    HWMediaCodecFactory hw_media_codec_factory = nullptr;
+
     // Folders of the host's, without a separator at the end; empty: the default.
     KivSharedText vrk_folder;                               // the neural-network runtime
     KivSharedText fenwa_folder;                             // the effects SDK's models
+    KivSharedText client_log_folder;                        // with a separator; nothing is written there yet
     std::atomic<void (*)()> fenwa_error_callback{nullptr};  // for the effects SDK, which knows its real type
+    std::atomic<bool> virtual_camera{false};                // allowed by the host; nothing depends on it yet
 };
 
 // Lives as long as the process: threads may still read it when static objects end.

@@ -16,9 +16,9 @@ constexpr uint32_t KIV_FEEDBACK_TO_ENCODER = 218;
 
 // The media channels of a call, by the number (SSRC) of their streams.
 //
-// Create... gives the caller one reference, and Destroy..., or the engine's end, releases it for him. A host
-// either calls Destroy..., or holds the reference in a KivPtr that ends after the engine would be too late:
-// such hosts release their channels first and call no Destroy.... A number whose channel is gone is free again.
+// Create... gives the caller one reference, and Destroy..., or the engine's end, releases it for him. So a host
+// that holds channels in KivPtrs calls no Destroy... and lets its channels go before the engine: else they are
+// released twice. A number whose channel is gone is free again.
 //
 // Any thread may call, also from inside a call that it gets from a channel: no lock is held while a channel is
 // made, called or released. After the last release of a channel has returned nothing of it runs, except for the

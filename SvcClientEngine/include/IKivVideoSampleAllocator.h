@@ -28,4 +28,14 @@ KivResult CreateVideoSampleAllocator2(uint32_t alignment, IKivVideoSampleAllocat
                                       uint32_t reduce_interval, uint32_t max_idle);
 KivResult CreateVideoSampleAllocator(uint32_t alignment, IKivVideoSampleAllocator** out);  // 10 s and 10 s
 
+// Names a graphics adapter, as the system's LUID does; zeros: the first one.
+struct KivAdapterLuid {
+    uint32_t low;
+    int32_t high;
+};
+// The same for pictures in an adapter's memory: one pool for each adapter. ZEL_E_PLATFORM: it can't hold any.
+KivResult CreateVideoSampleGpuAllocator2(KivAdapterLuid adapter, IKivVideoSampleAllocator** out,
+                                         uint32_t reduce_interval, uint32_t max_idle);
+KivResult CreateVideoSampleGpuAllocator(KivAdapterLuid adapter, IKivVideoSampleAllocator** out);
+
 }  // namespace torva

@@ -12,5 +12,7 @@
 #include "IKivVideoSourceChannelNotifySink.h"
 #include "KivChannelParam.h"
 #include "KivClientExports.h"
+#include "KivEncodeParam.h"
 #include "KivSourceInfo.h"
 #include "KivSubscribedStreams.h"
+#include "KivUplinkStat.h"

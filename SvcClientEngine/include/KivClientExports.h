@@ -1,16 +1,37 @@
 #pragma once
 
-// What hosts call to make the engine's objects. Each object comes with one reference for the caller.
+// What hosts call to start the library and to make its objects. Each object comes with one reference for the
+// caller. Where this build can't make one yet, the out-pointer is cleared and a failure is answered. Settings
+// and questions are in KivClientSettings.h.
 
 #include "IKivDecoder.h"
 #include "IKivEncodeController.h"
 #include "IKivEncoder.h"
+#include "IKivTorvaInterface.h"
 #include "IKivVideoColorspaceConverter.h"
 
+namespace kivLjbig2 {
+class ikiv_jbig2Dec;
+class ikiv_jbig2Enc;
+}  // namespace kivLjbig2
+
 namespace torva {
+
+class IKivAIBasedContentDetectionEngine;
 class IKivEngine;
+class IKivImageDecoder;
+class IKivMultiVideoProcessing;
+class IKivPortraitFilter;
+class IKivTranscoderEngine;
+class IKivVideoGestureFilter;
+class IKivVideoProcessing;
+class IKivVideoRenderer;
 class IKivVideoSampleAllocator;
 struct CKivEncoderCreateParam;
+
+// A screen's new content: 1 text, 2 a film.
+using KivContentTypeCallback = KivResult (*)(void* context, uint32_t content_type);
+
 }  // namespace torva
 
 extern "C" {
@@ -19,7 +40,35 @@ extern "C" {
 KivResult TorvaKivInit(uint32_t flags);
 KivResult TorvaKivUninit();
 
+// Calls
 KivResult TorvaKivCreateEngine(torva::IKivEngine** out);
+KivResult KivCreateTranscoderEngine(torva::IKivTranscoderEngine** out);
+
+// Cameras; torva::setInjectHook replaces them. Format and allocator may be null. The only kind of notifier is
+// 0.
+KivResult TorvaKivCreateVideoCapEngine(torva::IKivVideoCapDevice* device, const torva::KivVideoFormat* format,
+                                       torva::IKivVideoSampleAllocator* allocator,
+                                       torva::IKivVideoCapEngine** out);
+KivResult TorvaKivCreateEnumVideoCapDevice(uint32_t reserved, torva::IKivEnumVideoCapDevice** out);
+KivResult TorvaKivCreateVideoCapDevicesNotifier(uint32_t kind, torva::IKivVideoCapDevicesNotifierSink* sink,
+                                                torva::IPnUnknown** out);
+
+// Renderers: in a window (its HWND), and without one.
+KivResult TorvaKivCreateVideoRenderer(void* window, torva::IKivVideoRenderer** out);
+KivResult TorvaKivCreateWindowLessVideoRenderer(torva::IKivVideoRenderer** out);
+
+// What happens to pictures on their way. Allocators may be null.
+KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, torva::IKivVideoSampleAllocator* allocator,
+                                        torva::IKivVideoProcessing** out, bool reserved);
+KivResult TorvaKivCreateMultiVideoProcessing(uint32_t video_type, torva::IKivVideoSampleAllocator* allocator,
+                                             torva::IKivMultiVideoProcessing** out);
+KivResult TorvaKivCreatePortraitFilter(torva::IKivPortraitFilter** out, bool flag);
+KivResult TorvaKivCreateGestureFilter(torva::IKivVideoGestureFilter** out);
+KivResult TorvaKivCreateImageDecoder(torva::IKivImageDecoder** out, uint32_t image_type, bool media_library);
+KivResult KivCreateAiBasedContentDetectionEngine(torva::IKivAIBasedContentDetectionEngine** out,
+                                                 torva::KivContentTypeCallback callback, void* context,
+                                                 uint32_t call_id);
+KivResult TorvaKivCreateColorspaceConverter(torva::IKivVideoColorspaceConverter** out);
 
 // *ware_type: 0 a software, 1 a hardware, 2 a multi encoder; out the kind that was made. Null when none was.
 torva::IKivEncoder* TorvaKivCreateVideoEncoder(const torva::KivEncodeParam* param, uint32_t* ware_type,
@@ -27,16 +76,29 @@ torva::IKivEncoder* TorvaKivCreateVideoEncoder(const torva::KivEncodeParam* para
                                                const torva::CKivEncoderCreateParam* create_param);
 void TorvaKivDestroyVideoEncoder(torva::IKivEncoder* encoder);
 
-// Pictures of the video type come from the allocator. Null when none was made.
+// Pictures of the video type come from the allocator; null: the engine's own. Null when none was made.
 torva::IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
                                                torva::IKivVideoDecoderSink* sink,
                                                torva::IKivVideoSampleAllocator* allocator);
 void TorvaKivDestroyVideoDecoder(torva::IKivDecoder* decoder);
 
-KivResult TorvaKivCreateColorspaceConverter(torva::IKivVideoColorspaceConverter** out);
+// The pixel framework (IKivVP.h) and the mask coder (ikiv_jbig2.h). Both answer 0 or a negative number.
+int32_t KivCreateVP(void** out, uint32_t version);
+int32_t KivDestroyVP(void* handle, uint32_t version);  // the version that it was made with
+int32_t createKivJbig2Dec(kivLjbig2::ikiv_jbig2Dec** out);
+int32_t deleteKivJbig2Dec(kivLjbig2::ikiv_jbig2Dec* decoder);
+int32_t createKivJbig2Enc(kivLjbig2::ikiv_jbig2Enc** out);
+int32_t deleteKivJbig2Enc(kivLjbig2::ikiv_jbig2Enc* encoder);
 
 }  // extern "C"
 
 namespace torva {
+
+// COM for a thread that uses cameras or renderers; the one that called TorvaKivInit has it. 0, or 1 when the
+// thread had it before; each is ended by a call of its own.
+KivResult TorvaKivInitThreadContext();
+KivResult TorvaKivUninitThreadContext();
+
 KivResult TorvaKivCreateEncodeController(IKivEncodeController** out, KivEncodeControllerType type);
-}
+
+}  // namespace torva

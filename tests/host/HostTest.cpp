@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "IKivVideoSample.h"
-#include "KivClientExports.h"
-#include "KivEncodeParam.h"
+#include "EngineHost.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
 
@@ -76,6 +74,31 @@ TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
     EXPECT_GE(loopback.pictures, 5);
     TorvaKivDestroyVideoDecoder(decoder);
     TorvaKivDestroyVideoEncoder(encoder);
+}
+
+TEST(Host, SendsAndReceivesThroughTwoChannelsOfAnEngine) {
+    ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);
+    {
+        kivtest::DirectLink link;
+        const KivPtr window(new kivtest::PictureCounter);
+        KivPtr<IKivEngine> engine;
+        ASSERT_EQ(TorvaKivCreateEngine(engine.Out()), ZEL_S_OK);
+        KivPtr<IKivVideoListenChannel> receiver;
+        ASSERT_EQ(
+            engine->CreateVideoListenChannel(1, 1, zel::ZelI420, KIV_CODEC_H264, 0, nullptr, receiver.Out()),
+            ZEL_S_OK);
+        receiver->SetRTPChannel(&link);
+        receiver->AppendVideoDeliverer(window.Get());
+        ASSERT_EQ(receiver->Start(), ZEL_S_OK);
+        KivPtr<IKivVideoSourceChannel> sender;
+        ASSERT_EQ(engine->CreateVideoSourceChannel(2, 0, KIV_SOURCE_VIDEO, nullptr, sender.Out()), ZEL_S_OK);
+        ASSERT_EQ(kivtest::StartSending(*sender, link), ZEL_S_OK);
+
+        uint32_t time = 1000;
+        EXPECT_TRUE(kivtest::ShowPictures(*sender, *kivtest::MakeAllocator(), *window, 10, time));
+        EXPECT_EQ(window->width, 320u);
+    }
+    EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
 }
 
 }  // namespace

@@ -1,0 +1,97 @@
+#include "CKivExportTrace.h"
+#include "CKivVideoColorspaceConverter.h"
+#include "IKivVP.h"
+#include "KivClientExports.h"
+#include "KivFactoryResult.h"
+#include "KivStartup.h"
+#include "KivVideoDecoderFactory.h"
+#include "KivVideoEncoderFactory.h"
+
+using namespace torva;
+
+KivResult TorvaKivCreateVideoRenderer(void* window, IKivVideoRenderer** out) {
+    static std::atomic<uint32_t> calls{0};
+    const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoRenderer", 815, "hRenderWnd", window,
+                                "ppVideoRenderer", out);
+    return window ? KivNotMade(out, ZEL_E_FAIL) : ZEL_E_INVALIDARG;
+}
+
+KivResult TorvaKivCreateWindowLessVideoRenderer(IKivVideoRenderer** out) {
+    static std::atomic<uint32_t> calls{0};
+    const CKivExportTrace trace(calls, "torva::TorvaKivCreateWindowLessVideoRenderer", 845, "ppVideoRenderer",
+                                out);
+    return KivNotMade(out, ZEL_E_FAIL);
+}
+
+KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllocator* allocator,
+                                        IKivVideoProcessing** out, bool reserved) {
+    static std::atomic<uint32_t> calls{0};
+    const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoProcessing", 908, "videotype", video_type,
+                                "pVideoSampleAllocator", allocator, "ppProcessing", out, "bLutraHW", reserved);
+    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+}
+
+KivResult TorvaKivCreateMultiVideoProcessing(uint32_t, IKivVideoSampleAllocator*,
+                                             IKivMultiVideoProcessing** out) {
+    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+}
+
+KivResult TorvaKivCreatePortraitFilter(IKivPortraitFilter** out, bool) {
+    return KivNotMade(out, ZEL_E_FAIL);
+}
+
+KivResult TorvaKivCreateGestureFilter(IKivVideoGestureFilter** out) {
+    return KivNotMade(out, ZEL_E_FAIL);
+}
+
+KivResult TorvaKivCreateImageDecoder(IKivImageDecoder** out, uint32_t, bool) {
+    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+}
+
+KivResult KivCreateAiBasedContentDetectionEngine(IKivAIBasedContentDetectionEngine** out,
+                                                 KivContentTypeCallback, void*, uint32_t) {
+    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+}
+
+KivResult TorvaKivCreateColorspaceConverter(IKivVideoColorspaceConverter** out) {
+    return CreateColorspaceConverter(out);
+}
+
+IKivEncoder* TorvaKivCreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type, IKivEncoderSink* sink,
+                                        const CKivEncoderCreateParam* create_param) {
+    return KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(param, ware_type, sink, create_param);
+}
+
+void TorvaKivDestroyVideoEncoder(IKivEncoder* encoder) {
+    KivVideoEncoderFactory::GetInstance()->ReleaseVideoEncoder(&encoder);
+}
+
+IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
+                                        IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator) {
+    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    return KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(video_type, codec_type, try_hardware, sink,
+                                                                     pool.Get(), 0);
+}
+
+void TorvaKivDestroyVideoDecoder(IKivDecoder* decoder) {
+    KivVideoDecoderFactory::GetInstance()->ReleaseVideoDecoder(&decoder);
+}
+
+KivResult torva::TorvaKivCreateEncodeController(IKivEncodeController** out, KivEncodeControllerType type) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = CreateEncodeController(type);
+    return *out ? ZEL_S_OK : ZEL_E_OUTOFMEMORY;
+}
+
+int32_t KivCreateVP(void** out, uint32_t version) {
+    static std::atomic<uint32_t> calls{0};
+    const CKivExportTrace trace(calls, "torva::KivCreateVP", 830, "h", out, "version", version);
+    constexpr auto kFailed = static_cast<int32_t>(ZEL_E_PLATFORM);
+    return out ? KivCatchNoMemory(kFailed, [&] { return CreateVpInterface(out, version); }) : kFailed;
+}
+
+int32_t KivDestroyVP(void* handle, uint32_t version) {
+    static std::atomic<uint32_t> calls{0};
+    const CKivExportTrace trace(calls, "torva::KivDestroyVP", 839, "h", handle, "version", version);
+    return DestroyVpInterface(handle, version);
+}
