@@ -16,10 +16,10 @@ install_missing g++ cmake ninja-build ccache pkg-config \
     libgtest-dev libbenchmark-dev \
     libx264-dev libavcodec-dev libaom-dev libdav1d-dev libyuv-dev libpng-dev
 
-# build_preset NAME: configures once, then builds what changed.
+# build_preset NAME [OPTION...]: configures once, then builds what changed.
 build_preset() {
     local log; log=$(mktemp)
     cmake --preset "$1" >"$log" 2>&1 || { cat "$log"; return 1; }
     rm -f "$log"
-    cmake --build --preset "$1"
+    cmake --build --preset "$@"
 }

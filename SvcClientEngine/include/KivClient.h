@@ -2,6 +2,7 @@
 
 // All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface.
 
+#include "CPnUnknown.h"
 #include "IKivEngine.h"
 #include "IKivRtpChannel.h"
 #include "IKivVideoListenChannel.h"

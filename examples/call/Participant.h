@@ -1,0 +1,143 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <stdexcept>
+
+#include "Camera.h"
+#include "KivClient.h"
+#include "RtpLink.h"
+
+// Gets the pictures of the other side, reads their numbers and keeps the newest.
+class Window final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+public:
+    struct Seen {  // since the call began
+        uint32_t new_pictures = 0;
+        uint64_t delays_ms = 0;  // of all of them, from camera to window
+        uint64_t last_time = 0;
+        uint64_t longest_standstill_ms = 0;
+        torva::KivVideoFormat format;
+        KivPtr<torva::IKivVideoSample> picture;
+    };
+
+    void SetTime(uint64_t now) { m_now = now; }
+    Seen GetSeen() {
+        const std::lock_guard lock(m_mutex);
+        return m_seen;
+    }
+
+    KivResult DeliverRawImage(const torva::VideoRawDataPack*) override { return ZEL_E_NOTIMPL; }
+    // On the engine's decode thread.
+    KivResult DeliverImage(torva::IKivVideoSample* sample) override {
+        const uint64_t now = m_now, newest_possible = now * Camera::kFrameRate / 1000;
+        const uint64_t number = newest_possible - static_cast<uint16_t>(newest_possible - ReadNumber(*sample));
+        const std::lock_guard lock(m_mutex);
+        // A picture with errors may show an old number.
+        if (number > newest_possible || number <= m_newest) return ZEL_S_OK;
+        m_newest = number;
+        m_seen.delays_ms += now - number * 1000 / Camera::kFrameRate;
+        if (m_seen.new_pictures++ > 0) {
+            m_seen.longest_standstill_ms = std::max(m_seen.longest_standstill_ms, now - m_seen.last_time);
+        }
+        m_seen.last_time = now;
+        m_seen.picture = KivPtr(sample);
+        return sample->GetVideoFormat(&m_seen.format);
+    }
+
+private:
+    std::atomic<uint64_t> m_now{0};
+    std::mutex m_mutex;
+    uint64_t m_newest = 0;
+    Seen m_seen;
+};
+
+// One side of a call of two: an engine, a camera, a window, and what a host does between them. Times are in
+// milliseconds since the call began.
+class Participant final : private torva::IKivVideoListenChannelNotifySink {
+public:
+    Participant(const Camera& camera, const KivPtr<RtpLink>& outgoing, const KivPtr<RtpLink>& incoming)
+        : m_camera(camera), m_outgoing(outgoing), m_incoming(incoming) {
+        Check(TorvaKivCreateEngine(m_engine.Out()));
+        Check(m_engine->CreateVideoSourceChannel(kSendId, 0, torva::KIV_SOURCE_VIDEO, nullptr, m_source.Out()));
+        torva::KivSourceInfo info{torva::KIV_SOURCE_VIDEO, Camera::kWidth, Camera::kHeight, Camera::kFrameRate};
+        Check(m_source->SetParams(torva::KIV_SOURCE_INFO, nullptr, &info, sizeof(info)));
+        const uint32_t largest_unit = 1200;  // fits a packet
+        Check(m_source->SetParams(torva::KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0));
+        torva::KivUplinkStat uplink{};
+        uplink.bandwidth = 4'000'000;  // as the RTP stack measures it
+        Check(m_source->UpdateUpLinkStat(&uplink, 0));
+        Check(m_source->SetRTPChannel(outgoing.Get()));
+        Check(m_source->StartSend());
+
+        Check(m_engine->CreateVideoListenChannel(kReceiveId, kDecodeOnThreads, zel::ZelI420,
+                                                 torva::KIV_CODEC_H264, 0, nullptr, m_listener.Out()));
+        Check(m_listener->SetNotifySink(this));
+        Check(m_listener->AppendVideoDeliverer(m_window.Get()));
+        Check(m_listener->SetRTPChannel(incoming.Get()));
+        Check(m_listener->Start());
+    }
+
+    // The other side tells how large its window is. Before that it gets nothing.
+    void SendFor(uint32_t width, uint32_t height) {
+        torva::KivSubscribedStreams streams{};
+        streams.uNumStreams = 1;
+        torva::KivVideoEncCapability& viewer = streams.stStream[0];
+        viewer.uProfileLevelID = 66 << 16 | 31;  // H.264 baseline profile, level 3.1
+        viewer.uMaxFS = (width + 15) / 16 * ((height + 15) / 16);
+        viewer.uMaxFPS = Camera::kFrameRate;
+        viewer.uMaxMBPS = viewer.uMaxFS * viewer.uMaxFPS;
+        viewer.uMaxBitRate = width * height * 4;
+        viewer.aVids[0] = m_outgoing->GetVid();
+        viewer.uNumVids = 1;
+        Check(m_source->SetParams(torva::KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)));
+    }
+    void StopSending() { Check(m_source->StopSend()); }
+
+    // What is due: a picture of the camera, requests and units that arrived. Called every millisecond.
+    void Run(uint64_t now) {
+        m_window->SetTime(now);
+        while (const auto request = m_outgoing->TakeKeyFrameRequest(now)) {
+            m_source->ForceKeyFrame(false, request->resolution_idx, request->rtp_time_stamp,
+                                    torva::KIV_KEY_FRAME_PLI);
+        }
+        if (const uint64_t number = now * Camera::kFrameRate / 1000; number != m_number) {
+            m_number = number;
+            const auto picture = m_camera.Take(static_cast<uint16_t>(number), static_cast<uint32_t>(now));
+            if (picture) m_source->DeliverImage(picture.Get());
+        }
+        m_incoming->Run(now);
+    }
+    Window::Seen GetSeen() { return m_window->GetSeen(); }
+
+private:
+    static constexpr uint32_t kSendId = 1, kReceiveId = 2, kDecodeOnThreads = 1;
+
+    static void Check(KivResult result) {
+        if (result != ZEL_S_OK) throw std::runtime_error("the engine refused a call; its log says why");
+    }
+    // What the engine tells of the incoming stream. A call of two needs only the first.
+    KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t*) override {
+        m_incoming->RequestKeyFrame(rtp_time_stamp);
+        return ZEL_S_OK;
+    }
+    KivResult OnRenderBlocked(uint32_t, bool, uint32_t) override { return ZEL_S_OK; }
+    KivResult OnParsedNalUnit(const torva::KivVideoFormat*, const uint8_t*, uint32_t, uint8_t,
+                              uint32_t) override {
+        return ZEL_S_OK;
+    }
+    KivResult OnRenderIndication(uint32_t) override { return ZEL_S_OK; }
+    KivResult OnStreamNotify(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult OnKeyFrameRequestTimeout() override { return ZEL_S_OK; }
+    KivResult OnOcrResult(uint32_t, int32_t, uint32_t, const torva::KivOcrRecord*) override { return ZEL_S_OK; }
+    KivResult OnChannelEvent(uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult OnVideoOverlapShareFramePos(const int32_t*, const int32_t*) override { return ZEL_S_OK; }
+    KivResult OnDetectFlickering(bool, uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+
+    Camera m_camera;
+    uint64_t m_number = 0;
+    const KivPtr<RtpLink> m_outgoing, m_incoming;
+    const KivPtr<Window> m_window{new Window};
+    KivPtr<torva::IKivEngine> m_engine;  // goes after its channels
+    KivPtr<torva::IKivVideoSourceChannel> m_source;
+    KivPtr<torva::IKivVideoListenChannel> m_listener;
+};
