@@ -6,8 +6,8 @@
 #include <span>
 
 #include "CKivVideoListenChannel.h"
+#include "HostPools.h"
 #include "KivEncodedUnit.h"
-#include "MakeAllocator.h"
 
 namespace KivFuzz {
 
@@ -16,7 +16,7 @@ namespace KivFuzz {
 // data pointer), its length in two bytes, and its data.
 inline void Receive(std::span<const uint8_t> data) {
     const KivPtr<torva::CKivVideoListenChannel> channel(
-        new torva::CKivVideoListenChannel(1, kivtest::MakeAllocator()));
+        new torva::CKivVideoListenChannel(1, KivPtr(new kivtest::LimitedPool(64))));
     constexpr uint32_t kDecodeOnThisThread = 0;
     if (channel->Initialize(zel::ZelI420, torva::KIV_CODEC_H264, kDecodeOnThisThread) != ZEL_S_OK) return;
     if (channel->Start() != ZEL_S_OK) return;

@@ -2,8 +2,10 @@
 
 #include <utility>
 
+#include "CKivAV1Decoder.h"
 #include "CKivH264SvcDecoder.h"
 #include "CKivH264SvcParser.h"
+#include "KivEncodeParam.h"
 
 namespace torva {
 
@@ -27,20 +29,23 @@ IKivDecoder* KivVideoDecoderFactory::CreateVideoDecoder(uint32_t video_type, uin
 IKivDecoder* KivVideoDecoderFactory::CreateSoftwareDecoder(uint32_t video_type, uint32_t codec_type,
                                                            IKivVideoDecoderSink* sink,
                                                            IKivVideoSampleAllocator* allocator) {
-    if (codec_type > 1) {
+    KivPtr<IKivDecoder> decoder;
+    const char* name = "CKivH264SvcDecoder";  // the parser's, too
+    if (codec_type == KIV_CODEC_AV1) {
+        decoder = KivPtr(new CKivAV1Decoder(allocator));
+        name = "CKivAV1Decoder";
+    } else if (codec_type > 1) {
         KivLogThis(0, "KivVideoDecoderFactory::CreateSoftwareDecoder, not support CodecType: ", codec_type);
         return nullptr;
-    }
-    KivPtr<IKivDecoder> decoder;
-    if (video_type == kKivParseOnly) {
+    } else if (video_type == kKivParseOnly) {
         decoder = KivPtr(new CKivH264SvcParser(allocator));
     } else {
         decoder = KivPtr(new CKivH264SvcDecoder(allocator));
     }
-    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, new CKivH264SvcDecoder, pDecoder=",
-               static_cast<const void*>(decoder.Get()));
+    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, new ", name,
+               ", pDecoder=", static_cast<const void*>(decoder.Get()));
     if (decoder->Init(video_type, codec_type, 0, sink) == ZEL_S_OK) return decoder.Detach();
-    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, CKivH264SvcDecoder init fail");
+    KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, ", name, " init fail");
     return nullptr;
 }
 

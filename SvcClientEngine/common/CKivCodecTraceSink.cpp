@@ -30,8 +30,9 @@ void KivH264Trace(void*, uint32_t level, const char* text) {
 
 void KivAV1Trace(void*, const char* format, va_list arguments) {
     char text[1024] = {};
-    const int length = std::vsnprintf(text, sizeof(text), format, arguments);
+    int length = std::vsnprintf(text, sizeof(text), format, arguments);
     const bool whole = length >= 0 && static_cast<size_t>(length) < sizeof(text);
+    if (whole && length > 0 && text[length - 1] == '\n') --length;  // the log ends its lines itself
     CKivCodecTraceSink::GetInstance()->Trace(2, text, whole ? length : sizeof(text));
 }
 

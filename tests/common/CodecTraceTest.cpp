@@ -26,7 +26,7 @@ TEST_F(CodecTrace, CodecLinesEnterTheLogAtTheEnginesLevels) {
     EXPECT_EQ(KivTesting::TakeLog(),
               "0 brov h\n1 brov h\n2 brov h\n3 brov h\n4 brov h\n5 brov h\n-1 brov h\n-1 brov h\n-1 brov h\n-1 "
               "brov h\n");
-    AV1Trace("%s=%d", "tile", 7);
+    AV1Trace("%s=%d\n", "tile", 7);
     KivJbig2Trace("mask");
     KivJbig2Trace(nullptr);
     EXPECT_EQ(KivTesting::TakeLog(), "1 brov tile=7\n0 brov mask\n");

@@ -133,6 +133,7 @@ TEST(Decoders, ThatDoNotExistAreSeldomAskedFor) {
     KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
     channel->SetNotifySink(&heard);
     channel->Start();
+    KivTesting::FailNext("libdav1d.dll", 126, 1000);
     int answered = 0;
     for (uint16_t number = 1; number < 500; ++number) {
         const uint8_t unit[]{0x32, 0, 1, 2};

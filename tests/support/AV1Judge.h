@@ -3,79 +3,127 @@
 #include <dav1d/dav1d.h>
 
 #include <array>
+#include <cerrno>
 #include <optional>
+#include <span>
 
 #include "MovingPicture.h"
 
 namespace kivtest {
 
+// Planes without gaps; chroma has the odd last column and row, too.
+struct DecodedPlanes {
+    int width = 0;
+    int height = 0;
+    std::array<Bytes, 3> planes;  // of RGB: green, blue, red
+};
+
 struct RgbPicture {
     int width = 0;
     int height = 0;
-    std::array<Bytes, 3> planes;  // red, green, blue, without gaps
+    std::array<Bytes, 3> planes;  // red, green, blue
     bool operator==(const RgbPicture&) const = default;
 };
 
-// dav1d as it is. Takes one OBU or more, with or without delimiters.
+// dav1d as it is, with its own memory. Takes one OBU or more at once, with or without delimiters.
 class AV1Judge {
 public:
     AV1Judge() {
         Dav1dSettings settings;
         dav1d_default_settings(&settings);
         settings.n_threads = 1;
+        settings.apply_grain = 0;
         settings.logger = {nullptr, nullptr};
         dav1d_open(&m_context, &settings);
     }
     AV1Judge(const AV1Judge&) = delete;
+    AV1Judge& operator=(const AV1Judge&) = delete;
     ~AV1Judge() {
-        dav1d_picture_unref(&m_picture);
+        dav1d_picture_unref(&m_last);
         dav1d_close(&m_context);
+    }
+
+    // Gives the pictures that come out to take(Dav1dPicture&), which may keep them; false: an error.
+    template <class Take>
+    bool Decode(std::span<const uint8_t> units, Take take) {
+        Dav1dData data{};
+        std::ranges::copy(units, dav1d_data_create(&data, units.size()));
+        while (data.sz > 0) {
+            const int sent = dav1d_send_data(m_context, &data);
+            if (sent != 0 && sent != DAV1D_ERR(EAGAIN)) {
+                dav1d_data_unref(&data);
+                return false;
+            }
+            Dav1dPicture picture{};
+            int got = 0;
+            while ((got = dav1d_get_picture(m_context, &picture)) == 0) {
+                take(picture);
+                dav1d_picture_unref(&picture);
+            }
+            if (got != DAV1D_ERR(EAGAIN)) {
+                dav1d_data_unref(&data);
+                return false;
+            }
+        }
+        return true;
+    }
+
+    // The last picture of these units; an empty one when something is unsound.
+    DecodedPlanes Decode(const std::vector<Bytes>& units) {
+        DecodedPlanes last;
+        for (const Bytes& unit : units) {
+            if (!Decode(unit, [&](const Dav1dPicture& picture) { last = Copy(picture); })) return {};
+        }
+        return last;
     }
 
     // The picture that comes out at once, if it is sound and in 4:2:0; of odd sizes the last chroma isn't read.
     std::optional<Picture> Decode(const Bytes& units) {
-        if (!Next(units) || m_picture.p.layout != DAV1D_PIXEL_LAYOUT_I420) return {};
-        Picture picture(m_picture.p.w, m_picture.p.h);
-        const uint8_t* const planes[] = {Plane(0), Plane(1), Plane(2)};
-        picture.CopyFrom(planes, static_cast<int>(m_picture.stride[0]), static_cast<int>(m_picture.stride[1]));
+        if (!Next(units) || m_last.p.layout != DAV1D_PIXEL_LAYOUT_I420) return {};
+        Picture picture(m_last.p.w, m_last.p.h);
+        const auto plane = [&](int i) { return static_cast<const uint8_t*>(m_last.data[i]); };
+        const uint8_t* const planes[] = {plane(0), plane(1), plane(2)};
+        picture.CopyFrom(planes, static_cast<int>(m_last.stride[0]), static_cast<int>(m_last.stride[1]));
         return picture;
     }
 
-    // The same for RGB, which streams hold as green, blue and red.
+    // The same for RGB.
     std::optional<RgbPicture> DecodeRgb(const Bytes& units) {
-        if (!Next(units) || m_picture.p.layout != DAV1D_PIXEL_LAYOUT_I444 ||
-            m_picture.seq_hdr->mtrx != DAV1D_MC_IDENTITY) {
+        if (!Next(units) || m_last.p.layout != DAV1D_PIXEL_LAYOUT_I444 ||
+            m_last.seq_hdr->mtrx != DAV1D_MC_IDENTITY) {
             return {};
         }
-        RgbPicture picture{m_picture.p.w, m_picture.p.h, {}};
+        auto [width, height, planes] = Copy(m_last);
+        return RgbPicture{width, height, {std::move(planes[2]), std::move(planes[0]), std::move(planes[1])}};
+    }
+
+    // Of the picture that one of the last two gave.
+    const Dav1dSequenceHeader& GetSequenceHeader() const { return *m_last.seq_hdr; }
+
+private:
+    static DecodedPlanes Copy(const Dav1dPicture& from) {
+        DecodedPlanes picture{from.p.w, from.p.h, {}};
         for (int plane = 0; plane < 3; ++plane) {
-            const int coded = (plane + 2) % 3;
-            const uint8_t* row = Plane(coded);
-            for (int y = 0; y < picture.height; ++y, row += m_picture.stride[coded > 0]) {
-                picture.planes[plane].insert(picture.planes[plane].end(), row, row + picture.width);
+            const bool halved = plane != 0 && from.p.layout == DAV1D_PIXEL_LAYOUT_I420;
+            const int width = halved ? (from.p.w + 1) / 2 : from.p.w;
+            const int height = halved ? (from.p.h + 1) / 2 : from.p.h;
+            if (plane != 0 && from.p.layout == DAV1D_PIXEL_LAYOUT_I400) continue;
+            for (int y = 0; y < height; ++y) {
+                const uint8_t* row = static_cast<uint8_t*>(from.data[plane]) + y * from.stride[plane != 0];
+                picture.planes[plane].insert(picture.planes[plane].end(), row, row + width);
             }
         }
         return picture;
     }
 
-    // Of the last picture.
-    const Dav1dSequenceHeader& GetSequenceHeader() const { return *m_picture.seq_hdr; }
-
-private:
-    const uint8_t* Plane(int plane) const { return static_cast<const uint8_t*>(m_picture.data[plane]); }
-
     bool Next(const Bytes& units) {
-        dav1d_picture_unref(&m_picture);
-        Dav1dData data{};
-        std::ranges::copy(units, dav1d_data_create(&data, units.size()));
-        const bool shown =
-            dav1d_send_data(m_context, &data) == 0 && dav1d_get_picture(m_context, &m_picture) == 0;
-        dav1d_data_unref(&data);
-        return shown;
+        dav1d_picture_unref(&m_last);
+        const bool sound = Decode(units, [&](Dav1dPicture& picture) { std::swap(m_last, picture); });
+        return sound && m_last.data[0];
     }
 
     Dav1dContext* m_context = nullptr;
-    Dav1dPicture m_picture{};
+    Dav1dPicture m_last{};
 };
 
 }  // namespace kivtest
