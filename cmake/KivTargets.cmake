@@ -9,7 +9,10 @@ set(KIV_SANITIZE "" CACHE STRING "Sanitizers for everything, as -fsanitize= take
 find_package(Threads REQUIRED)
 
 add_library(kiv_build INTERFACE)
-target_compile_options(kiv_build INTERFACE -Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
+target_compile_options(kiv_build INTERFACE -Wall -Wextra -Woverloaded-virtual -Werror)
+if(NOT WIN32)  # whose interfaces have public destructors
+    target_compile_options(kiv_build INTERFACE -Wnon-virtual-dtor)
+endif()
 # gcc 12 warns of its own std::string when it optimises fully.
 target_compile_options(kiv_build INTERFACE $<$<CONFIG:Release>:-Wno-restrict>)
 target_link_libraries(kiv_build INTERFACE Threads::Threads)

@@ -3,8 +3,13 @@
 #include <new>
 #include <utility>
 
+#include "CKivEnumVideoCapDeviceWrapper.h"
+#include "CKivVideoCapDevicesNotifier.h"
+#include "CKivVideoCapEngineWrapper.h"
 #include "KivFactoryResult.h"
 #include "KivGuarded.h"
+#include "KivProcessState.h"
+#include "KivStartup.h"
 #include "KoTrace.h"
 
 namespace torva {
@@ -43,17 +48,40 @@ CKivTorvaInterface::~CKivTorvaInterface() {
 KivResult CKivTorvaInterface::CreateVideoCapDevicesNotifier(uint32_t kind,
                                                             IKivVideoCapDevicesNotifierSink* sink,
                                                             IPnUnknown** out) {
-    if (!sink) return ZEL_E_INVALIDARG;
-    return KivNotMade(out, kind == 0 ? ZEL_E_OUTOFMEMORY : ZEL_E_FAIL);
+    if (!sink || !out) return ZEL_E_INVALIDARG;
+    return kind == 0 ? torva::CreateVideoCapDevicesNotifier(sink, out) : ZEL_E_FAIL;
 }
 
 KivResult CKivTorvaInterface::CreateEnumVideoCapDevice(uint32_t, IKivEnumVideoCapDevice** out) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
+        cameras->InitVideoCapFramework(KivGetProcessState().init_cap_framework);
+        const KivResult result = cameras->CreateEnumVideoCaptureDevice();
+        if (result != ZEL_S_OK) return result;
+        cameras->PublishEnumTime();
+        *out = cameras.Detach();
+        return ZEL_S_OK;
+    });
 }
 
-KivResult CKivTorvaInterface::CreateVideoCapEngine(IKivVideoCapDevice*, const KivVideoFormat*,
-                                                   IKivVideoSampleAllocator*, IKivVideoCapEngine** out) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+KivResult CKivTorvaInterface::CreateVideoCapEngine(IKivVideoCapDevice* device, const KivVideoFormat* format,
+                                                   IKivVideoSampleAllocator* allocator,
+                                                   IKivVideoCapEngine** out) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+        KivPtr engine(new CKivVideoCapEngineWrapper);
+        const KivResult result = engine->CreateVideoCaptureEngine(device, format, pool.Get());
+        if (result != ZEL_S_OK) return result;
+        const uint32_t framework = device->GetVideoCapFramework();
+        KivGetProcessState().selected_cap_framework = framework;
+        KivLog(2, "CKivVideoCapEngineWrapper capEngine  chose CapFramework ", framework);
+        *out = engine.Detach();
+        return ZEL_S_OK;
+    });
 }
 
 }  // namespace torva

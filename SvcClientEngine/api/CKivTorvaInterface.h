@@ -4,7 +4,7 @@
 
 namespace torva {
 
-// The engine's own cameras. There are none yet.
+// The cameras of this machine.
 class CKivTorvaInterface final : public IKivTorvaInterface {
 public:
     CKivTorvaInterface();

@@ -8,8 +8,11 @@
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
 #include "KivLog.h"
+#include "KivMFAllowList.h"
+#include "KivMFPlatform.h"
 #include "KivModuleHandle.h"
 #include "KivProcessState.h"
+#include "MjpgDecode.h"
 #include "objbase.h"
 
 using namespace torva;
@@ -128,7 +131,7 @@ KivResult TorvaKivUninit() {
         return ZEL_S_OK;
     }
     SetPool(nullptr);
-    CQmjDecoderModule::Unload();
+    KivUnloadMjpgDecoder();
     KivMFUninit();
     startup.media_foundation = false;
     KivProcessState& state = KivGetProcessState();

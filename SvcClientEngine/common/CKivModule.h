@@ -19,6 +19,7 @@ public:
 
     FARPROC GetProcAddress(const char* name) override;
     const char* GetModuleName() override { return m_name.c_str(); }
+    bool IsLoaded() const { return m_module != nullptr; }
 
 private:
     void LoadModule();

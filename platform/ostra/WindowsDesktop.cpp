@@ -1,9 +1,12 @@
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "CMessageQueue.h"
+#include "DeviceNews.h"
 #include "KivFaults.h"
 #include "KivString.h"
 
@@ -22,6 +25,8 @@ struct Desktop {
     std::mutex lock;  // guards all below
     std::map<KivWString, WNDPROC> classes;
     std::map<HWND, Window> windows;
+    std::map<HDEVNOTIFY, DeviceNews> device_news;
+    uintptr_t last_device_news = 0;
     uintptr_t last_window = 0;
 };
 
@@ -203,4 +208,43 @@ LRESULT DispatchMessageW(const MSG* message) {
     const auto procedure = reinterpret_cast<TIMERPROC>(message->lParam);
     procedure(message->hwnd, WM_TIMER, message->wParam, GetTickCount());
     return 0;
+}
+
+HDEVNOTIFY RegisterDeviceNotificationW(HANDLE receiver, LPVOID filter, DWORD flags) {
+    if (const uint32_t fault = KivTakeFault("RegisterDeviceNotificationW")) return Fail<HDEVNOTIFY>(fault);
+    const auto* wanted = static_cast<const DEV_BROADCAST_DEVICEINTERFACE_W*>(filter);
+    if (flags != DEVICE_NOTIFY_WINDOW_HANDLE || !wanted || wanted->dbcc_size < kSmallestDeviceRecord ||
+        wanted->dbcc_devicetype != DBT_DEVTYP_DEVICEINTERFACE || !IsWindow(static_cast<HWND>(receiver)))
+        return Fail<HDEVNOTIFY>(ERROR_INVALID_PARAMETER);
+    Desktop& desktop = GetDesktop();
+    std::lock_guard lock(desktop.lock);
+    const auto handle = reinterpret_cast<HDEVNOTIFY>(++desktop.last_device_news);
+    desktop.device_news[handle] = {static_cast<HWND>(receiver), wanted->dbcc_classguid};
+    return handle;
+}
+
+BOOL UnregisterDeviceNotification(HDEVNOTIFY notification) {
+    std::lock_guard lock(GetDesktop().lock);
+    return GetDesktop().device_news.erase(notification) != 0 ? TRUE : Fail(ERROR_INVALID_HANDLE);
+}
+
+// Windows of other threads hear of it when those look for messages, and the caller waits for that.
+void KivReportDevice(const GUID& device_class, std::u16string_view name, bool arrived) {
+    std::vector<HWND> receivers;
+    {
+        std::lock_guard lock(GetDesktop().lock);
+        for (const auto& [handle, news] : GetDesktop().device_news)
+            if (news.device_class == device_class) receivers.push_back(news.receiver);
+    }
+    const size_t size = kSmallestDeviceRecord + name.size() * sizeof(WCHAR);
+    const auto memory = std::make_unique<uint64_t[]>((size + 7) / 8);
+    auto* record = reinterpret_cast<DEV_BROADCAST_DEVICEINTERFACE_W*>(memory.get());
+    record->dbcc_size = static_cast<DWORD>(size);
+    record->dbcc_devicetype = DBT_DEVTYP_DEVICEINTERFACE;
+    record->dbcc_classguid = device_class;
+    std::copy(name.begin(), name.end(), record->dbcc_name);
+    for (const HWND receiver : receivers) {
+        SendMessageW(receiver, WM_DEVICECHANGE, arrived ? DBT_DEVICEARRIVAL : DBT_DEVICEREMOVECOMPLETE,
+                     reinterpret_cast<LPARAM>(record));
+    }
 }

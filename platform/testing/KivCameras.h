@@ -25,6 +25,9 @@ struct CameraPicture {
     uint32_t pitch;
 };
 
+// How Media Foundation hands out pictures. Bottom-up ones are of RGB alone.
+enum class CameraBuffers { kPlain, kTwoDimensional, kPadded, kBottomUp };
+
 enum class CameraObedience { kTakes, kRefuses, kKeepsOwnSize };  // when asked for a format
 
 struct Camera {
@@ -35,11 +38,14 @@ struct Camera {
     std::vector<CameraFormat> formats{{}};
     std::function<void(const CameraPicture&, std::span<uint8_t>)> paint{};  // none: a moving picture
     CameraObedience obedience = CameraObedience::kTakes;
+    bool any_rate = false;  // takes rates that it doesn't list, and delivers the nearest that it does
+    CameraBuffers buffers = CameraBuffers::kPlain;
     bool own_buffers = false, analog = false, tape = false;
 };
 
 void SetCameras(std::vector<Camera> cameras);
-// While a camera runs. Failing calls are for FailNext, "IMediaControl::Run" for example.
+// While a camera runs. Windows that asked for it hear of the first two inside the call, those of other threads
+// as soon as these look for messages. Failing calls are for FailNext, "IMediaControl::Run" for example.
 void PlugCamera(const Camera& camera);
 void UnplugCamera(const std::string& instance);
 void SilenceCamera(const std::string& instance, bool silent);

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <utility>
 
+#include "KivCameras.h"
 #include "KivFaults.h"
 #include "KoClockwork.h"
 #include "SystemControl.h"
@@ -57,6 +58,7 @@ void Reset() {
     KoSetTraceMask(kKoDefaultTraceMask);
     TakeLog();
     KivClearFaults();
+    SetCameras({Camera{}});
     KoClearSystemValues();
     ResetStores();
     set_mock_time(UINT64_MAX);

@@ -79,3 +79,20 @@ BOOL VerQueryValueW(LPCVOID block, LPCWSTR what, LPVOID* value, UINT* size) {
     *size = sizeof(VS_FIXEDFILEINFO);
     return TRUE;
 }
+
+// That of the system's kernel.
+BOOL GetVersionExW(OSVERSIONINFOW* info) {
+    VS_FIXEDFILEINFO kernel;
+    const DWORD error = KivTakeFault("GetVersionExW");
+    if (error != ERROR_SUCCESS || !info || info->dwOSVersionInfoSize < sizeof(*info) ||
+        !ReadVersion(KivWiden(SystemFolder() + "\\kernel32.dll").c_str(), kernel)) {
+        SetLastError(error != ERROR_SUCCESS ? error : ERROR_INSUFFICIENT_BUFFER);
+        return FALSE;
+    }
+    info->dwMajorVersion = kernel.dwProductVersionMS >> 16;
+    info->dwMinorVersion = kernel.dwProductVersionMS & 0xFFFF;
+    info->dwBuildNumber = kernel.dwProductVersionLS >> 16;
+    info->dwPlatformId = VER_PLATFORM_WIN32_NT;
+    info->szCSDVersion[0] = 0;
+    return TRUE;
+}

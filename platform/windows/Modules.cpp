@@ -52,6 +52,16 @@ FARPROC GetProcAddress(HMODULE module, LPCSTR name) {
     return nullptr;
 }
 
+// Their functions are the program's own here.
+HMODULE GetModuleHandleW(LPCWSTR name) {
+    const std::string library = name ? KivNarrow(name) : "";
+    if (const uint32_t fault = KivTakeFault(library.c_str())) {
+        SetLastError(fault);
+        return nullptr;
+    }
+    return static_cast<HMODULE>(dlopen(nullptr, RTLD_NOW));
+}
+
 DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size) {
     const std::u16string full = KivWiden(KivForeignPath(ModulePath(module)));
     if (!path || size == 0) {

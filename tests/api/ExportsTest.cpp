@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "EngineHost.h"
+#include "IKivVideoCapDevice.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
 
@@ -52,19 +53,13 @@ const ExportCase kCases[] = {
      ZEL_E_PLATFORM},
     {"camera", [] { return int64_t{TorvaKivCreateVideoCapEngine(nullptr, nullptr, nullptr, nullptr)}; },
      kBadArgument},
-    {"camera, new",
+    {"camera that isn't there",
      [] {
          return Make<IKivVideoCapEngine>(
              [](auto** out) { return TorvaKivCreateVideoCapEngine(nullptr, nullptr, nullptr, out); });
      },
-     ZEL_E_OUTOFMEMORY},
+     kBadArgument},
     {"cameras", [] { return int64_t{TorvaKivCreateEnumVideoCapDevice(0, nullptr)}; }, kBadArgument},
-    {"cameras, new",
-     [] {
-         return Make<IKivEnumVideoCapDevice>(
-             [](auto** out) { return TorvaKivCreateEnumVideoCapDevice(0, out); });
-     },
-     ZEL_E_OUTOFMEMORY},
     {"camera notifier", [] { return int64_t{TorvaKivCreateVideoCapDevicesNotifier(0, nullptr, nullptr)}; },
      kBadArgument},
     {"renderer", [] { return int64_t{TorvaKivCreateVideoRenderer(&g_window, nullptr)}; }, kBadArgument},
@@ -352,10 +347,12 @@ TEST(Exports, AHostReplacesTheCameras) {
 
     EXPECT_TRUE(setInjectHook(before)) << "the one that was there";
     KivTesting::TakeLog();
-    IKivEnumVideoCapDevice* cameras = nullptr;
-    EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, &cameras), ZEL_E_OUTOFMEMORY);
+    KivPtr<IKivEnumVideoCapDevice> cameras;
+    EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, cameras.Out()), ZEL_S_OK);
     const std::string own = KivTesting::TakeLog();
-    EXPECT_EQ(std::count(own.begin(), own.end(), '\n'), 2) << "made and gone: " << own;
+    EXPECT_NE(own.find("CKivTorvaInterface::~CKivTorvaInterface"), own.npos) << "gone, but the cameras stay";
+    KivPtr<IKivVideoCapDevice> camera;
+    EXPECT_EQ(cameras->Next(camera.Out()), ZEL_S_OK);
 }
 
 }  // namespace

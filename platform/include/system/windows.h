@@ -122,6 +122,22 @@ struct RECT {
     LONG bottom;
 };
 
+// How the pixels of a picture in memory lie. A positive height: the bottom row comes first.
+struct BITMAPINFOHEADER {
+    DWORD biSize;
+    LONG biWidth;
+    LONG biHeight;
+    WORD biPlanes;
+    WORD biBitCount;
+    DWORD biCompression;
+    DWORD biSizeImage;
+    LONG biXPelsPerMeter;
+    LONG biYPelsPerMeter;
+    DWORD biClrUsed;
+    DWORD biClrImportant;
+};
+static_assert(sizeof(BITMAPINFOHEADER) == 40);
+
 // Windows belong to the thread that makes them: their procedure runs there, and they end with it.
 struct HMENU__;
 using HMENU = HMENU__*;
@@ -203,6 +219,14 @@ BOOL PeekMessageW(LPMSG message, HWND window, UINT first, UINT last, UINT remove
 BOOL TranslateMessage(const MSG* message);
 LRESULT DispatchMessageW(const MSG* message);
 
+// Tells a window, by WM_DEVICECHANGE, of devices that come and go. The filter is a record of dbt.h. Programs
+// look these two up by name in user32.dll.
+using HDEVNOTIFY = LPVOID;
+constexpr UINT WM_DEVICECHANGE = 0x0219;
+constexpr DWORD DEVICE_NOTIFY_WINDOW_HANDLE = 0;
+extern "C" HDEVNOTIFY RegisterDeviceNotificationW(HANDLE receiver, LPVOID filter, DWORD flags);
+extern "C" BOOL UnregisterDeviceNotification(HDEVNOTIFY notification);
+
 // Timers without a window belong to the thread that sets them; they are called where it runs its messages.
 using TIMERPROC = void (*)(HWND window, UINT message, UINT_PTR id, DWORD tick_count);
 UINT_PTR SetTimer(HWND window, UINT_PTR id, UINT milliseconds, TIMERPROC procedure);
@@ -212,6 +236,7 @@ BOOL KillTimer(HWND window, UINT_PTR id);
 constexpr DWORD DLL_PROCESS_DETACH = 0;
 constexpr DWORD DLL_PROCESS_ATTACH = 1;
 HMODULE LoadLibraryW(LPCWSTR path);
+HMODULE GetModuleHandleW(LPCWSTR name);  // of the system's own libraries, which are always loaded
 BOOL FreeLibrary(HMODULE module);
 FARPROC GetProcAddress(HMODULE module, LPCSTR name);
 DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size);
@@ -244,6 +269,31 @@ int MultiByteToWideChar(UINT code_page, DWORD flags, LPCSTR text, int length, LP
 int WideCharToMultiByte(UINT code_page, DWORD flags, LPCWSTR text, int length, LPSTR out, int size,
                         LPCSTR default_character, BOOL* used_default);
 int wsprintfW(LPWSTR out, LPCWSTR format, ...);  // numbers only; `out` has room for 1024 characters
+
+// The system's own version.
+struct OSVERSIONINFOW {
+    DWORD dwOSVersionInfoSize;
+    DWORD dwMajorVersion;
+    DWORD dwMinorVersion;
+    DWORD dwBuildNumber;
+    DWORD dwPlatformId;
+    WCHAR szCSDVersion[128];
+};
+struct OSVERSIONINFOEXW {
+    DWORD dwOSVersionInfoSize;
+    DWORD dwMajorVersion;
+    DWORD dwMinorVersion;
+    DWORD dwBuildNumber;
+    DWORD dwPlatformId;
+    WCHAR szCSDVersion[128];
+    WORD wServicePackMajor;
+    WORD wServicePackMinor;
+    WORD wSuiteMask;
+    BYTE wProductType;
+    BYTE wReserved;
+};
+constexpr DWORD VER_PLATFORM_WIN32_NT = 2;
+BOOL GetVersionExW(OSVERSIONINFOW* info);  // either record; its size says which
 
 // File versions.
 struct VS_FIXEDFILEINFO {

@@ -1,0 +1,142 @@
+#include "CKivVideoCapEngineWrapper.h"
+
+#include "KivCaptureFactories.h"
+#include "KivLog.h"
+
+namespace torva {
+
+namespace {
+
+// The camera's format that comes nearest, or the wanted one while it hasn't told any.
+struct ChosenFormat {
+    ChosenFormat(IKivVideoCapDevice& device, uint32_t framework, const KivVideoFormat* wanted) {
+        if (!wanted) return;
+        format = *wanted;
+        device.SelectCaptureFormat(framework, wanted, &format);
+        chosen = &format;
+    }
+    KivVideoFormat format;
+    const KivVideoFormat* chosen = nullptr;
+};
+
+// The camera that Media Foundation has in the place of one of DirectShow's.
+KivResult FindTwin(IKivVideoCapDevice& device, KivPtr<IKivVideoCapDevice>* twin) {
+    KivPtr<IKivEnumVideoCapDevice> devices;
+    const KivResult result = KivMediaFoundation::CreateEnumVideoCapDevice(devices.Out());
+    if (result != ZEL_S_OK) {
+        KivLog(0, "CKivVideoCapEngineWrapper CreateEnumVideoCapDevice  Faield! (MEDIA FOUNDATION)  ");
+        return result;
+    }
+    IKivVideoCapDevice* known = nullptr;
+    char name[2048] = {};
+    uint32_t length = sizeof(name);
+    if (device.QueryCapDevice(KIV_CAP_FRAMEWORK_DSHOW, &known) != ZEL_S_OK ||
+        known->GetUniqueNameUTF8(name, &length) != ZEL_S_OK)
+        return ZEL_E_PLATFORM;
+    if (devices->FindDevice(name, length, twin->Out()) == ZEL_S_OK) return ZEL_S_OK;
+    KivLog(0, "CKivVideoCapEngineWrapper::CreateVideoCapEngine not found the MF device ", name);
+    return ZEL_E_FAIL;
+}
+
+}  // namespace
+
+// A started engine would keep itself and its camera.
+CKivVideoCapEngineWrapper::~CKivVideoCapEngineWrapper() {
+    KivLogThis(2, "CKivVideoCapEngineWrapper::~CKivVideoCapEngineWrapper");
+    if (m_engine) m_engine->Stop();
+}
+
+KivResult CKivVideoCapEngineWrapper::CreateVideoCaptureEngine(IKivVideoCapDevice* device,
+                                                              const KivVideoFormat* format,
+                                                              IKivVideoSampleAllocator* allocator) {
+    if (!device || !allocator) return ZEL_E_INVALIDARG;
+    const uint32_t framework = device->GetVideoCapFramework();
+    KivLog(2, "CKivVideoCapEngineWrapper::CreateVideoCaptureEngine GetVideoCapFramework: ", framework);
+    const Order order{*device, format, allocator};
+    switch (framework) {
+        case KIV_CAP_FRAMEWORK_AUTO:
+            return CreateDShowCapEngine(order) == ZEL_S_OK ? ZEL_S_OK : CreateMFCapEngine(order);
+        case KIV_CAP_FRAMEWORK_DSHOW:
+            return CreateDShowCapEngine(order);
+        case KIV_CAP_FRAMEWORK_MF:
+            return CreateMFCapEngine(order);
+        default:
+            return ZEL_E_PLATFORM;
+    }
+}
+
+KivResult CKivVideoCapEngineWrapper::CreateDShowCapEngine(const Order& order) {
+    const ChosenFormat format(order.device, KIV_CAP_FRAMEWORK_DSHOW, order.format);
+    IKivVideoCapDevice* camera = nullptr;
+    if (order.device.QueryCapDevice(KIV_CAP_FRAMEWORK_DSHOW, &camera) != ZEL_S_OK) return ZEL_E_PLATFORM;
+    const KivResult result =
+        KivDirectShow::CreateVideoCapEngine(camera, format.chosen, order.allocator, m_engine.Out());
+    if (result != ZEL_S_OK) return result;
+    KivLog(2, "CKivVideoCapEngineWrapper::CreateVideoCaptureEngine Create DShow sucess! m_pCapEngine ",
+           static_cast<const void*>(m_engine.Get()));
+    order.device.SetVideoCapFramework(KIV_CAP_FRAMEWORK_DSHOW);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoCapEngineWrapper::CreateMFCapEngine(const Order& order) {
+    const ChosenFormat format(order.device, KIV_CAP_FRAMEWORK_MF, order.format);
+    IKivVideoCapDevice* camera = nullptr;
+    if (order.device.QueryCapDevice(KIV_CAP_FRAMEWORK_MF, &camera) != ZEL_S_OK) {
+        KivPtr<IKivVideoCapDevice> twin;
+        if (const KivResult result = FindTwin(order.device, &twin); result != ZEL_S_OK) return result;
+        camera = twin.Get();
+        order.device.AddCapDevice(KIV_CAP_FRAMEWORK_MF, twin.Detach());
+    }
+    const KivResult result =
+        KivMediaFoundation::CreateVideoCapEngine(camera, format.chosen, order.allocator, m_engine.Out());
+    if (result != ZEL_S_OK) return result;
+    KivLog(2, "CKivVideoCapEngineWrapper::CreateVideoCaptureEngine Created MF Success! m_pCapEngine ",
+           static_cast<const void*>(m_engine.Get()));
+    order.device.SetVideoCapFramework(KIV_CAP_FRAMEWORK_MF);
+    return ZEL_S_OK;
+}
+
+KivResult CKivVideoCapEngineWrapper::QueryInterface(const KivIid& iid, void** out) {
+    if (iid == IKivVideoCrossBar::kIid && m_engine) return m_engine->QueryInterface(iid, out);
+    return CPnUnknown::QueryInterface(iid == IKivVideoProvider::kIid ? IKivVideoCapEngine::kIid : iid, out);
+}
+
+KivResult CKivVideoCapEngineWrapper::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
+    return m_engine ? m_engine->AppendVideoDeliverer(deliverer) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
+    return m_engine ? m_engine->RemoveVideoDeliverer(deliverer) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
+    return m_engine ? m_engine->ForEachVideoDeliverer(callback, context) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::SetSink(IKivVideoCapEngineSink* sink) {
+    return m_engine ? m_engine->SetSink(sink) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::Start(bool synchronous) {
+    return m_engine ? m_engine->Start(synchronous) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::Stop() {
+    return m_engine ? m_engine->Stop() : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::GetOutputVideoFormat(KivVideoFormat* format) {
+    return m_engine ? m_engine->GetOutputVideoFormat(format) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::IsSameDevice(const char16_t* name) {
+    return m_engine ? m_engine->IsSameDevice(name) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::HasPropertyPage() {
+    return m_engine ? m_engine->HasPropertyPage() : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::ShowPropertyPage(const char* title, uint32_t title_length,
+                                                      void* parent_window) {
+    return m_engine ? m_engine->ShowPropertyPage(title, title_length, parent_window) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::SetOption(uint32_t option, const void* value, uint32_t size) {
+    return m_engine ? m_engine->SetOption(option, value, size) : ZEL_E_PLATFORM;
+}
+KivResult CKivVideoCapEngineWrapper::GetOption(uint32_t option, void* value, uint32_t size) {
+    return m_engine ? m_engine->GetOption(option, value, size) : ZEL_E_PLATFORM;
+}
+
+}  // namespace torva

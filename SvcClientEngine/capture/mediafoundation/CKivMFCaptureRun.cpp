@@ -1,0 +1,153 @@
+#include "CKivMFCaptureRun.h"
+
+#include "KivLog.h"
+#include "KivMFPlatform.h"
+#include "KivMediaUtil.h"
+#include "KivProcessState.h"
+#include "MjpgDecode.h"
+#include "mferror.h"
+
+namespace torva {
+
+namespace {
+
+constexpr CKivCaptureWatch::Rules kRules{"CKIVMFVideoCapEngine", 10, false};
+constexpr uint32_t kFirstReadLimit = 5000;  // ms
+constexpr const char* kCallback = "CKIVMFVideoCapEngine::KivMFVideoCapEngineCallBack";
+
+// The same type with the image's last row first.
+uint32_t TurnOver(uint32_t video_type) {
+    switch (video_type) {
+        case zel::ZelBGR24:
+            return zel::ZelBGR24Flip;
+        case zel::ZelRGBA32:
+            return zel::ZelRGBA32Flip;
+        case zel::ZelARGB32:
+            return zel::ZelARGB32Flip;
+        case zel::ZelABGR32:
+            return zel::ZelABGR32Flip;
+        default:
+            return video_type;
+    }
+}
+
+}  // namespace
+
+CKivMFCaptureRun::CKivMFCaptureRun(const Setup& setup)
+    : CKivCaptureWatch(kRules, *setup.frames, *setup.sink, *setup.device), m_setup(setup) {
+    m_setup.engine->AddRef();
+}
+
+// Maybe on the camera's thread, where no engine may end.
+CKivMFCaptureRun::~CKivMFCaptureRun() {
+    KivPostInvokeEvent(m_setup.engine);
+}
+
+void CKivMFCaptureRun::OnOpened() {
+    m_opened_tick = GetTickCount();
+    m_opened = true;
+}
+
+CKivCaptureWatch::Verdict CKivMFCaptureRun::JudgeStart(KivResult* result) {
+    if (!m_opened) return Verdict::kOpen;
+    if (m_read_done) {
+        *result = JudgeFirstRead(m_read_status);
+        return Verdict::kDecided;
+    }
+    if (GetTickCount() - m_opened_tick <= kFirstReadLimit) return Verdict::kOpen;
+    KivLogThis(0, "CKIVMFVideoCapEngine::OnStartTimer, Start Timeout");
+    *result = ZEL_E_VIDEO_CAMERA;
+    return Verdict::kDecided;
+}
+
+// A camera that Media Foundation has lost may still serve the other way, if the host left the choice open.
+KivResult CKivMFCaptureRun::JudgeFirstRead(HRESULT status) {
+    if (status != MF_E_VIDEO_RECORDING_DEVICE_INVALIDATED) return KivMFResultToCode(status);
+    auto& framework = KivGetProcessState().init_cap_framework;
+    KivLogThis(0,
+               "CKIVMFVideoCapEngine::OnStartTimer handle MF_E_VIDEO_RECORDING_DEVICE_INVALIDATED case, "
+               "g_eInitCapFramework=",
+               framework.load());
+    uint32_t best = KIV_CAP_FRAMEWORK_BEST;
+    return framework.compare_exchange_strong(best, KIV_CAP_FRAMEWORK_DSHOW) ? ZEL_E_VIDEO_MF_CAMERA_LOST
+                                                                            : ZEL_E_VIDEO_CAMERA;
+}
+
+void CKivMFCaptureRun::SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) {
+    m_format.video_type = KivMFSubtypeToVideoType(subtype);
+    m_format.width = width;
+    m_format.height = height;
+}
+
+void CKivMFCaptureRun::OnReadDone(HRESULT status) {
+    m_read_status = status;
+    m_read_done = true;
+}
+
+void CKivMFCaptureRun::Transform(const KivMFPicture& picture) {
+    const CKivCallGate::Call call(GetGate());
+    if (!call || picture.length == 0) return;
+    const auto now = static_cast<uint32_t>(KivNowMs());
+    m_setup.frames->UpdateIntervals(m_distances.Next(now, picture.time));
+    if (!m_setup.frames->IsFrameAccepted()) return;
+    Dump(picture, now);
+    KivVideoFormat format = m_format;
+    format.timestamp = now;
+    if (format.video_type == zel::ZelMJPG) return DeliverDecoded(picture, format);
+    if (picture.pitch < 0) format.video_type = TurnOver(format.video_type);
+    DeliverRaw(picture, format);
+}
+
+void CKivMFCaptureRun::Dump(const KivMFPicture& picture, uint32_t now_ms) {
+    if (!m_dump.IsWanted()) return;
+    KivVideoFormat format = m_format;
+    format.timestamp = now_ms;
+    if (picture.pitch < 0) format.video_type = TurnOver(format.video_type);
+    m_dump.Write(format, picture.data, picture.length);
+}
+
+void CKivMFCaptureRun::DeliverDecoded(const KivMFPicture& picture, KivVideoFormat format) {
+    const auto sample =
+        MjpgDecode(*m_setup.allocator, picture.data, picture.length, "CKivMFVideoSampleGrabber");
+    if (!sample) {
+        KivLog(0, "CMyVideoSampleGrabber::Transform(), MjpgDecode failed!");
+        return;
+    }
+    format.video_type = zel::ZelI420;
+    if (!m_setup.frames->TellChanges(format, *m_setup.sink, GetGate())) return;
+    format.timestamp = KivClearRotation(format.timestamp);
+    KivSetCameraFormat(*sample, format, kCallback);
+    m_setup.frames->Count();
+    const uint32_t cost = m_setup.frames->Deliver(*m_setup.deliverers, sample.Get());
+    if (cost >= CKivCaptureFrames::kSlowDelivery)
+        KivLog(1, "CKIVMFVideoCapEngine::FrameDataIndication(sample) DoDeliverImage cost=", cost, "(ms)");
+}
+
+// Without a consumer the picture doesn't count, so that the camera is soon told to be silent.
+void CKivMFCaptureRun::DeliverRaw(const KivMFPicture& picture, const KivVideoFormat& format) {
+    if (!m_setup.frames->TellChanges(format, *m_setup.sink, GetGate()) ||
+        !m_setup.deliverers->HasVideoDeliverer())
+        return;
+    m_setup.frames->Count();
+    KivVideoFormat marked = format;
+    marked.timestamp = KivClearRotation(format.timestamp);
+    const auto sample =
+        KivCopyCameraPicture(*m_setup.allocator, marked, picture.data, picture.length, "CKIVMFVideoCapEngine");
+    if (!sample) return;
+    const uint32_t cost = m_setup.frames->Deliver(*m_setup.deliverers, sample.Get());
+    if (cost >= CKivCaptureFrames::kSlowDelivery)
+        KivLog(1, "CKIVMFVideoCapEngine::FrameDataIndication DoDeliverImage cost=", cost, "(ms)");
+}
+
+void CKivMFCaptureRun::OnReadLost(HRESULT status) {
+    const CKivCallGate::Call call(GetGate());
+    if (!call || m_loss_told) return;
+    m_loss_told = true;
+    m_setup.sink->Call([&](IKivVideoCapEngineSink& host) {
+        KivLog(0, kCallback, ", err=", status);
+        if (KivMFResultToCode(status) == ZEL_E_VIDEO_CAMERA_DENIED)
+            host.OnCaptureAccessDenied(m_setup.device.Get());
+    });
+}
+
+}  // namespace torva

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "CKivCaptureWatch.h"
+#include "CKivMFVideoCaptureDevice.h"
+#include "CKivRawCaptureDump.h"
+#include "IKivVideoSampleAllocator.h"
+
+namespace torva {
+
+// One start of a camera, up to its stop, and the way of its pictures to the consumers. Whoever still reads a
+// picture keeps the run, and the run the engine.
+class CKivMFCaptureRun final : public CKivCaptureWatch, public IKivMFVideoSampleGrabber {
+public:
+    struct Setup {
+        IPnUnknown* engine;  // whose parts these are
+        CKivCaptureFrames* frames;
+        CKivHostLink<IKivVideoCapEngineSink>* sink;
+        CDelivererMgr* deliverers;
+        KivPtr<CKivMFVideoCaptureDevice> device;
+        KivPtr<IKivVideoSampleAllocator> allocator;
+    };
+    explicit CKivMFCaptureRun(const Setup& setup);
+    ~CKivMFCaptureRun() override;
+
+    void OnOpened();  // the camera reads; only now its pictures are waited for
+
+    void SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) override;
+    void OnReadDone(HRESULT status) override;
+    void Transform(const KivMFPicture& picture) override;
+    void OnReadLost(HRESULT status) override;
+
+private:
+    Verdict JudgeStart(KivResult* result) override;
+    KivResult JudgeFirstRead(HRESULT status);
+    void Dump(const KivMFPicture& picture, uint32_t now_ms);
+    void DeliverDecoded(const KivMFPicture& picture, KivVideoFormat format);
+    void DeliverRaw(const KivMFPicture& picture, const KivVideoFormat& format);
+
+    const Setup m_setup;
+    std::atomic<bool> m_opened{false};
+    std::atomic<uint32_t> m_opened_tick{0};
+    std::atomic<bool> m_read_done{false};
+    std::atomic<HRESULT> m_read_status{S_OK};
+
+    // On the thread that reads.
+    KivVideoFormat m_format;  // of the camera's pictures
+    CKivFrameDistances m_distances;
+    CKivRawCaptureDump m_dump{"rawCaptureMF"};
+    bool m_loss_told = false;
+};
+
+}  // namespace torva

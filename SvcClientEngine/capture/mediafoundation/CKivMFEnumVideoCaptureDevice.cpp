@@ -1,0 +1,118 @@
+#include "CKivMFEnumVideoCaptureDevice.h"
+
+#include <algorithm>
+#include <new>
+
+#include "KivCaptureFactories.h"
+#include "KivLog.h"
+#include "KivMFPlatform.h"
+
+namespace torva {
+
+CKivMFEnumVideoCaptureDevice::~CKivMFEnumVideoCaptureDevice() {
+    KivLogThis(2, "CKivMFEnumVideoCaptureDevice::~CKivMFEnumVideoCaptureDevice");
+}
+
+KivResult CKivMFEnumVideoCaptureDevice::Init() {
+    KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init()");
+    if (!KivGetMF().CreateAttributes) {
+        KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() KivMFCreateAttributes = NULL! ");
+        return ZEL_E_NOINTERFACE;
+    }
+    m_devices.clear();
+    if (!KivGetMF().EnumDeviceSources) {
+        KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() KivMFEnumDeviceSources = NULL ");
+        return ZEL_E_NOINTERFACE;
+    }
+    const HRESULT result = ListDevices();
+    KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() Result = ", result);
+    return KivMFResultToCode(result);
+}
+
+HRESULT CKivMFEnumVideoCaptureDevice::ListDevices() {
+    KivPtr<IMFAttributes> attributes;
+    HRESULT result = KivGetMF().CreateAttributes(attributes.Out(), 1);
+    if (SUCCEEDED(result)) {
+        result = attributes->SetGUID(MF_DEVSOURCE_ATTRIBUTE_SOURCE_TYPE,
+                                     MF_DEVSOURCE_ATTRIBUTE_SOURCE_TYPE_VIDCAP_GUID);
+    }
+    if (FAILED(result)) return result;
+    IMFActivate** sources = nullptr;
+    UINT32 count = 0;
+    result = KivGetMF().EnumDeviceSources(attributes.Get(), &sources, &count);
+    if (FAILED(result)) {
+        KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() Enum devices failed, hr=", result);
+        return result;
+    }
+    KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() Enum devices udevicecount=", count);
+    std::vector<KivPtr<IMFActivate>> found;
+    for (UINT32 i = 0; i < count; ++i) found.push_back(KivAdopt(sources[i]));
+    CoTaskMemFree(sources);
+    for (const auto& source : found) {
+        const KivPtr device(new CKivMFVideoCaptureDevice(source));
+        result = device->Init(static_cast<int32_t>(m_devices.size()));
+        if (FAILED(result)) {
+            KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() initialize video capture failed ");
+            return result;
+        }
+        m_devices.push_back(device);
+    }
+    return S_OK;
+}
+
+bool CKivMFEnumVideoCaptureDevice::HasDeviceName() const {
+    const bool named = std::all_of(m_devices.begin(), m_devices.end(), [](const auto& device) {
+        char name[512];
+        uint32_t length = sizeof(name);
+        return device->GetFriendlyName(name, &length) == ZEL_S_OK && length != 0;
+    });
+    if (!named) KivLogThis(1, "CKivMFEnumVideoCaptureDevice::HasDeviceName() -- device no name!");
+    return named;
+}
+
+KivResult CKivMFEnumVideoCaptureDevice::Next(IKivVideoCapDevice** device) {
+    if (!device) return ZEL_E_INVALIDARG;
+    if (m_devices.empty()) return ZEL_E_POINTER;
+    if (m_next >= m_devices.size()) return ZEL_E_PLATFORM;
+    *device = KivPtr(m_devices[m_next++]).Detach();
+    return ZEL_S_OK;
+}
+
+KivResult CKivMFEnumVideoCaptureDevice::Reset() {
+    m_next = 0;
+    return ZEL_S_OK;
+}
+
+KivResult CKivMFEnumVideoCaptureDevice::FindDevice(const char* name, uint32_t length,
+                                                   IKivVideoCapDevice** device) {
+    if (!device) return ZEL_E_INVALIDARG;
+    if (m_devices.empty()) return ZEL_E_POINTER;
+    const auto found = std::find_if(m_devices.begin(), m_devices.end(), [&](const auto& one) {
+        return one->IsSameDeviceEx(name, length, 1) == ZEL_S_OK;
+    });
+    if (found == m_devices.end()) return ZEL_E_PLATFORM;
+    *device = KivPtr(*found).Detach();
+    return ZEL_S_OK;
+}
+
+}  // namespace torva
+
+KivResult KivMediaFoundation::CreateEnumVideoCapDevice(torva::IKivEnumVideoCapDevice** out) {
+    KivLog(2, " KivMediaFoundation CreateEnumVideoCapDevice()");
+    if (!out) {
+        KivLog(2, "KivMediaFoundation CreateEnumVideoCapDevice() Invalid Arg");
+        return ZEL_E_INVALIDARG;
+    }
+    try {
+        KivPtr devices(new torva::CKivMFEnumVideoCaptureDevice);
+        if (const KivResult result = devices->Init(); result != ZEL_S_OK) {
+            KivLog(2, "KivMediaFoundation CreateEnumVideoCapDevice() Failed");
+            return result;
+        }
+        *out = devices.Detach();
+    } catch (const std::bad_alloc&) {
+        return ZEL_E_OUTOFMEMORY;
+    }
+    KivLog(2, "KivMediaFoundation CreateEnumVideoCapDevice() Succeed!");
+    return ZEL_S_OK;
+}

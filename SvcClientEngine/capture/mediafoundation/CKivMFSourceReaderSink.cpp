@@ -1,0 +1,352 @@
+#include "CKivMFSourceReaderSink.h"
+
+#include <atomic>
+
+#include "CMFBufferLock.h"
+#include "KivLog.h"
+#include "KivMFPlatform.h"
+#include "SystemObjects.h"
+#include "dshow.h"
+#include "mferror.h"
+
+namespace torva {
+
+namespace {
+
+constexpr DWORD kVideo = MF_SOURCE_READER_FIRST_VIDEO_STREAM;
+constexpr LONG kPrivacy = 8;
+
+constexpr std::basic_string_view<WCHAR> kCameraCategory = KIV_W("#{e5323777-f976-4f5b-9b55-b94699c46e44}");
+constexpr std::basic_string_view<WCHAR> kVideoCategory = KIV_W("#{6994ad05-93ef-11d0-a3cc-00a0c9223196}");
+
+HRESULT ReadText(IMFActivate& activate, const GUID& key, KivWString* text) {
+    LPWSTR value = nullptr;
+    UINT32 length = 0;
+    const HRESULT result = activate.GetAllocatedString(key, &value, &length);
+    if (SUCCEEDED(result)) text->assign(value, length);
+    CoTaskMemFree(value);
+    return result;
+}
+
+bool IsSameFormat(const KivVideoFormat& one, const KivVideoFormat& other) {
+    return one.video_type == other.video_type && one.width == other.width && one.height == other.height &&
+           one.frame_rate == other.frame_rate;
+}
+
+}  // namespace
+
+// What one reader calls.
+class CKivMFSourceReaderSink::CReadCallback final : public IMFSourceReaderCallback {
+public:
+    CReadCallback(std::shared_ptr<CKivMFSourceReaderSink> sink, uint32_t reader)
+        : m_sink(std::move(sink)), m_reader(reader) {}
+
+    HRESULT QueryInterface(REFIID id, void** out) override {
+        if (!out) return E_POINTER;
+        *out = id == IID_IUnknown || id == IID_IMFSourceReaderCallback ? this : nullptr;
+        if (!*out) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    }
+    ULONG AddRef() override { return ++m_references; }
+    ULONG Release() override {
+        const ULONG left = --m_references;
+        if (left == 0) delete this;
+        return left;
+    }
+
+    HRESULT OnReadSample(HRESULT status, DWORD, DWORD, LONGLONG time, IMFSample* sample) override {
+        m_sink->OnReadSample(m_reader, status, time, sample);
+        return S_OK;
+    }
+    HRESULT OnFlush(DWORD) override { return S_OK; }
+    HRESULT OnEvent(DWORD, IMFMediaEvent*) override { return S_OK; }
+
+private:
+    ~CReadCallback() = default;
+
+    const std::shared_ptr<CKivMFSourceReaderSink> m_sink;
+    const uint32_t m_reader;
+    std::atomic<ULONG> m_references{0};
+};
+
+CKivMFSourceReaderSink::~CKivMFSourceReaderSink() {
+    KivLogThis(2, "CKivMFSourceReaderSink::~CKivMFSourceReaderSink() End");
+}
+
+HRESULT CKivMFSourceReaderSink::Initialize(Names* names) {
+    std::lock_guard lock(m_mutex);
+    return OpenNames(names);
+}
+
+HRESULT CKivMFSourceReaderSink::OpenNames(Names* names) {
+    KivLogThis(2, "CKivMFSourceReaderSink::Initialize()");
+    if (!m_activate) return E_OUTOFMEMORY;
+    CloseDevice();
+    HRESULT result = ReadText(*m_activate, MF_DEVSOURCE_ATTRIBUTE_FRIENDLY_NAME, &names->friendly_name);
+    if (SUCCEEDED(result)) {
+        result = ReadText(*m_activate, MF_DEVSOURCE_ATTRIBUTE_SOURCE_TYPE_VIDCAP_SYMBOLIC_LINK,
+                          &names->symbolic_link);
+    }
+    if (FAILED(result)) {
+        KivLogThis(
+            1,
+            "CKivMFSourceReaderSink::Initialize() Get symbolic link failed! Use friendly name instead of it!");
+    }
+    const size_t category = names->symbolic_link.find(kCameraCategory);
+    if (category != KivWString::npos)
+        names->symbolic_link.replace(category, kCameraCategory.size(), kVideoCategory);
+    m_initialized = SUCCEEDED(result);
+    KivLogThis(2, "CKivMFSourceReaderSink::Initialize() Result = ", result);
+    return result;
+}
+
+void CKivMFSourceReaderSink::Close() {
+    std::lock_guard lock(m_mutex);
+    CloseDevice();
+}
+
+void CKivMFSourceReaderSink::CloseDevice() {
+    KivLogThis(2, "CKivMFSourceReaderSink::CloseDevice() Begin...");
+    m_grabber.reset();
+    m_sample_count = 0;
+    ++m_reader_number;
+    m_reader.Reset();
+    if (m_source) {
+        const HRESULT result = m_source->Shutdown();
+        if (result != S_OK && result != MF_E_SHUTDOWN)
+            KivLogThis(0, "CKivMFSourceReaderSink::CloseDevice()  Shutdown ret:", result);
+        m_source.Reset();
+    }
+    if (m_activate) {
+        const HRESULT result = m_activate->DetachObject();
+        if (result != S_OK) KivLogThis(0, "CKivMFSourceReaderSink::CloseDevice()  DetachObject ret:", result);
+    }
+    m_initialized = false;
+    KivLogThis(2, "CKivMFSourceReaderSink::CloseDevice() End...");
+}
+
+HRESULT CKivMFSourceReaderSink::OpenSource() {
+    Names names;
+    if (!m_initialized) {
+        if (const HRESULT result = OpenNames(&names); FAILED(result)) return result;
+    }
+    return m_source ? S_OK : m_activate->ActivateObject(IID_IMFMediaSource, KivOut(m_source));
+}
+
+HRESULT CKivMFSourceReaderSink::CreateSourceReader() {
+    HRESULT result = OpenSource();
+    if (FAILED(result)) {
+        KivLogThis(0, "CKivMFSourceReaderSink::CreateSourceReader() ActivateObject failed, hr=", result);
+        return result;
+    }
+    const KivMFFunctions& functions = KivGetMF();
+    if (!functions.CreateAttributes || !functions.CreateSourceReaderFromMediaSource) {
+        KivLogThis(
+            0, "CKivMFSourceReaderSink::CreateSourceReader() KivMFCreateSourceReaderFromMediaSource = NULL");
+        return E_NOTIMPL;
+    }
+    KivPtr<IMFAttributes> attributes;
+    result = functions.CreateAttributes(attributes.Out(), 2);
+    // The engine reads the camera's own formats.
+    if (SUCCEEDED(result)) result = attributes->SetUINT32(MF_READWRITE_DISABLE_CONVERTERS, 1);
+    if (SUCCEEDED(result)) {
+        const KivPtr<IMFSourceReaderCallback> callback(
+            new CReadCallback(shared_from_this(), ++m_reader_number));
+        result = attributes->SetUnknown(MF_SOURCE_READER_ASYNC_CALLBACK, callback.Get());
+    }
+    if (SUCCEEDED(result)) {
+        result = functions.CreateSourceReaderFromMediaSource(m_source.Get(), attributes.Get(), m_reader.Out());
+    }
+    KivLogThis(2, "CKivMFSourceReaderSink::CreateSourceReader() result = ", result);
+    return result;
+}
+
+HRESULT CKivMFSourceReaderSink::OpenMediaTypes(KivPtr<IMFMediaTypeHandler>* handler, DWORD* count) {
+    std::lock_guard lock(m_mutex);
+    KivPtr<IMFPresentationDescriptor> presentation;
+    KivPtr<IMFStreamDescriptor> stream;
+    BOOL selected = FALSE;
+    HRESULT result = OpenSource();
+    if (FAILED(result)) {
+        KivLogThis(
+            0,
+            "CKivMFSourceReaderSink::InitMediaTypeHandler() Create the media source for the device failed, hr=",
+            result);
+        return result;
+    }
+    result = m_source->CreatePresentationDescriptor(presentation.Out());
+    if (SUCCEEDED(result)) result = presentation->GetStreamDescriptorByIndex(0, &selected, stream.Out());
+    if (SUCCEEDED(result)) result = stream->GetMediaTypeHandler(handler->Out());
+    if (SUCCEEDED(result)) result = (*handler)->GetMediaTypeCount(count);
+    return result;
+}
+
+// May run beside a capture.
+HRESULT CKivMFSourceReaderSink::LoadDeviceCapabilities(std::vector<KivCameraCapability>* capabilities) {
+    KivPtr<IMFMediaTypeHandler> handler;
+    DWORD count = 0;
+    HRESULT result = OpenMediaTypes(&handler, &count);
+    for (DWORD i = 0; SUCCEEDED(result) && i < count; ++i) {
+        KivPtr<IMFMediaType> type;
+        const HRESULT read = handler->GetMediaTypeByIndex(i, type.Out());
+        if (FAILED(read)) {
+            KivLogThis(
+                2,
+                "CKivMFSourceReaderSink::LoadDeviceCapabilities GetDeviceCapabilitiesByIndex fail, index = ", i,
+                ", error = ", KivMFResultToCode(read));
+            continue;
+        }
+        const KivMFMediaType media_type = KivReadMediaType(*type);
+        if (media_type.video_type == zel::ZelVideoTypeNone) {
+            KivLogThis(2,
+                       "CKivMFSourceReaderSink::LoadDeviceCapabilities [MF]meet unknown type!  pmt->subtype=",
+                       KivGuidText(media_type.subtype));
+        }
+        const KivCameraCapability found = KivGetCapability(media_type);
+        KivLogThis(2, "CKivMFSourceReaderSink::LoadDeviceCapabilities Index = ", i,
+                   ",type = ", found.video_type, ",width = ", found.width, ",height = ", found.height,
+                   ",maxFps = ", found.max_frame_rate, ",minFps = ", found.min_frame_rate);
+        capabilities->push_back(found);
+    }
+    if (!capabilities->empty()) return S_OK;
+    KivLogThis(0, "CKivMFSourceReaderSink::LoadDeviceCapabilities failed");
+    return FAILED(result) ? result : E_INVALIDARG;
+}
+
+HRESULT CKivMFSourceReaderSink::GetPrivacyState(LONG* state) {
+    std::lock_guard lock(m_mutex);
+    const auto control = KivQueryObject<IAMCameraControl>(m_source.Get(), IID_IAMCameraControl);
+    LONG flags = 0;
+    return control ? control->Get(kPrivacy, state, &flags) : E_NOINTERFACE;
+}
+
+HRESULT CKivMFSourceReaderSink::SetMediaType(const KivVideoFormat& wanted) {
+    std::lock_guard lock(m_mutex);
+    return m_grabber ? S_OK : ChooseMediaType(wanted);
+}
+
+HRESULT CKivMFSourceReaderSink::ChooseMediaType(const KivVideoFormat& wanted) {
+    if (!m_reader) {
+        if (const HRESULT result = CreateSourceReader(); FAILED(result)) return result;
+    }
+    std::vector<KivPtr<IMFMediaType>> types;
+    std::vector<KivMFMediaType> read;
+    KivPtr<IMFMediaType> type;
+    while (SUCCEEDED(m_reader->GetNativeMediaType(kVideo, static_cast<DWORD>(types.size()), type.Out())) &&
+           type) {
+        read.push_back(KivReadMediaType(*type));
+        types.push_back(std::move(type));
+    }
+    if (types.empty()) {
+        KivLogThis(1, "CKivMFSourceReaderSink::Set Media Type failed!");
+        return MF_E_NO_MORE_TYPES;
+    }
+    const KivMFChoice choice = KivChooseMediaType(read, wanted);
+    m_media_type = types[choice.index];
+    m_wanted = wanted;
+    KivSetFrameRate(*m_media_type, choice.frame_rate);
+    KivLogThis(2, "CKivMFSourceReaderSink::Set Media Type index = ", choice.index,
+               " captureType=", read[choice.index].video_type, " FPS=", choice.frame_rate);
+    return S_OK;
+}
+
+HRESULT CKivMFSourceReaderSink::StartCapture(const KivVideoFormat& wanted,
+                                             std::shared_ptr<IKivMFVideoSampleGrabber> grabber) {
+    std::lock_guard lock(m_mutex);
+    KivLogThis(2, "CKivMFSourceReaderSink::StartCapture()");
+    if (m_grabber) return MF_E_HW_MFT_FAILED_START_STREAMING;
+    HRESULT result = m_reader ? S_OK : CreateSourceReader();
+    if (SUCCEEDED(result) && (!m_media_type || !IsSameFormat(m_wanted, wanted)))
+        result = ChooseMediaType(wanted);
+    if (SUCCEEDED(result)) {
+        m_grabber = std::move(grabber);
+        result = ReadFirstSample(*m_grabber);
+    }
+    if (FAILED(result)) CloseDevice();
+    KivLogThis(2, "CKivMFSourceReaderSink::StartCapture() Result = ", result);
+    return result;
+}
+
+HRESULT CKivMFSourceReaderSink::ReadFirstSample(IKivMFVideoSampleGrabber& grabber) {
+    KivLogThis(2, "CKivMFSourceReaderSink::StartCapture() Set current media type.");
+    KivPtr<IMFMediaType> type = m_media_type;
+    if (FAILED(m_reader->SetCurrentMediaType(kVideo, nullptr, type.Get()))) {
+        // The camera goes on with the type that it has.
+        KivLogThis(1, "CKivMFSourceReaderSink::StartCapture() Set current media type failed.");
+        m_reader->GetCurrentMediaType(kVideo, type.Out());
+    }
+    const KivMFMediaType current = type ? KivReadMediaType(*type) : KivMFMediaType();
+    grabber.SetAcceptedMediaType(current.width, current.height, current.subtype);
+    KivLogThis(2, "CKivMFSourceReaderSink::StartCapture() Ask for the frist sample");
+    const HRESULT result = m_reader->ReadSample(kVideo, 0, nullptr, nullptr, nullptr, nullptr);
+    if (FAILED(result)) {
+        KivLogThis(0, "CKivMFSourceReaderSink::StartCapture() Ask for the first sample failed! Error code = ",
+                   GetLastError());
+    }
+    return result;
+}
+
+void CKivMFSourceReaderSink::StopCapture(const IKivMFVideoSampleGrabber* grabber) {
+    std::lock_guard lock(m_mutex);
+    if (m_grabber.get() != grabber) return;
+    KivLogThis(2, "CKivMFSourceReaderSink::StopCapture()");
+    if (m_reader) m_reader->Flush(kVideo);
+    CloseDevice();
+}
+
+// One sample at a time: the next one is asked for when this one is done with.
+void CKivMFSourceReaderSink::OnReadSample(uint32_t reader, HRESULT status, LONGLONG time, IMFSample* sample) {
+    std::shared_ptr<IKivMFVideoSampleGrabber> grabber;
+    uint64_t count = 0;
+    {
+        std::lock_guard lock(m_mutex);
+        if (reader == m_reader_number) grabber = m_grabber;
+        if (grabber) count = SUCCEEDED(status) && sample ? ++m_sample_count : m_sample_count;
+    }
+    if (!grabber) {
+        KivLogThis(1, "CKivMFSourceReaderSink::OnReadSample not initlized");
+        return;
+    }
+    if (FAILED(status)) {
+        KivLogThis(1, "CKivMFSourceReaderSink::OnReadSample failed! Result = ", status);
+        grabber->OnReadDone(status);
+    } else if (sample) {
+        grabber->OnReadDone(S_OK);
+        status = HandleSample(*grabber, count, time, *sample);
+    }
+    if (SUCCEEDED(status)) status = RequestNextSample(reader);
+    if (SUCCEEDED(status)) return;
+    KivLogThis(1, "CKivMFSourceReaderSink::Read next sample failed! Close the device! Result = ", status,
+               "Error code = ", GetLastError());
+    if (count != 0) grabber->OnReadLost(status);
+}
+
+HRESULT CKivMFSourceReaderSink::HandleSample(IKivMFVideoSampleGrabber& grabber, uint64_t index, LONGLONG time,
+                                             IMFSample& sample) {
+    KivPtr<IMFMediaBuffer> buffer;
+    if (const HRESULT result = sample.GetBufferByIndex(0, buffer.Out()); FAILED(result)) {
+        KivLogThis(1, "CKivMFSourceReaderSink::OnReadSample get buffer fail, hr=", result);
+        return result;
+    }
+    const CMFBufferLock bytes(std::move(buffer));
+    if (!bytes.GetData()) {
+        KivLogThis(1, "CKivMFSourceReaderSink::OnReadSample lock buffer fail, hr=", S_OK);
+        return S_OK;
+    }
+    if (index % 900 == 1) {
+        KivLogThis(2, "CKivMFSourceReaderSink::OnReadSample::nFrameCount = ", index, "TimeStamp = ", time,
+                   "Len = ", bytes.GetLength());
+    }
+    grabber.Transform({bytes.GetData(), bytes.GetLength(), bytes.GetPitch(), time});
+    return S_OK;
+}
+
+HRESULT CKivMFSourceReaderSink::RequestNextSample(uint32_t reader) {
+    std::lock_guard lock(m_mutex);
+    if (reader != m_reader_number || !m_reader) return S_OK;
+    KivLogThis(3, "CKivMFSourceReaderSink::OnReadSample() Request the next frame");
+    return m_reader->ReadSample(kVideo, 0, nullptr, nullptr, nullptr, nullptr);
+}
+
+}  // namespace torva

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+#include "objbase.h"
+
+namespace torva {
+
+// One picture as the camera gave it, for the time of a call.
+struct KivMFPicture {
+    const uint8_t* data;
+    uint32_t length;
+    int32_t pitch;  // negative: the image's last row comes first
+    int64_t time;   // 100 ns
+};
+
+// Gets what is read from a camera between one start and its stop. Called without a lock, but for
+// SetAcceptedMediaType, which comes first and only remembers.
+class IKivMFVideoSampleGrabber {
+public:
+    virtual ~IKivMFVideoSampleGrabber() = default;
+    virtual void SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) = 0;
+    virtual void OnReadDone(HRESULT status) = 0;  // before the picture, or in its place
+    virtual void Transform(const KivMFPicture& picture) = 0;
+    virtual void OnReadLost(HRESULT status) = 0;  // pictures came before, but won't any more
+};
+
+}  // namespace torva

@@ -1,0 +1,72 @@
+#include "MediaTypeChoice.h"
+
+#include <limits>
+
+#include "KivMFPlatform.h"
+
+namespace torva {
+
+namespace {
+
+std::optional<float> ReadRate(IMFMediaType& type, const GUID& key) {
+    UINT64 ratio = 0;
+    if (FAILED(type.GetUINT64(key, &ratio)) || static_cast<uint32_t>(ratio) == 0) return std::nullopt;
+    return static_cast<float>(ratio >> 32) / static_cast<float>(static_cast<uint32_t>(ratio));
+}
+
+struct Range {
+    float min, max;
+};
+Range GetRange(const KivMFMediaType& type) {
+    if (type.min_rate && type.max_rate) return {*type.min_rate, *type.max_rate};
+    return {0, type.nominal_rate.value_or(std::numeric_limits<float>::max())};
+}
+
+}  // namespace
+
+KivMFMediaType KivReadMediaType(IMFMediaType& type) {
+    KivMFMediaType read;
+    UINT64 size = 0;
+    type.GetGUID(MF_MT_SUBTYPE, &read.subtype);
+    type.GetUINT64(MF_MT_FRAME_SIZE, &size);
+    read.video_type = KivMFSubtypeToVideoType(read.subtype);
+    read.width = static_cast<uint32_t>(size >> 32);
+    read.height = static_cast<uint32_t>(size);
+    if (read.height > INT32_MAX) read.height = 0 - read.height;  // stored bottom-up
+    read.min_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MIN);
+    read.max_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MAX);
+    read.nominal_rate = ReadRate(type, MF_MT_FRAME_RATE);
+    return read;
+}
+
+KivCameraCapability KivGetCapability(const KivMFMediaType& type) {
+    const float max_rate = type.max_rate.value_or(0);
+    return {type.video_type, type.width, type.height, type.min_rate.value_or(0),
+            max_rate < 1 ? type.nominal_rate.value_or(max_rate) : max_rate};
+}
+
+KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted) {
+    std::optional<KivMFChoice> best;
+    const float rate = wanted.frame_rate;
+    for (size_t i = 0; i < types.size(); ++i) {
+        if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
+        const auto [min, max] = GetRange(types[i]);
+        if (min <= rate && rate <= max) {
+            best = {i, rate};
+            if (types[i].video_type == wanted.video_type) break;
+        } else if (min > rate && (!best || min < best->frame_rate)) {
+            best = {i, min};
+        } else if (max < rate && (!best || max > best->frame_rate)) {
+            best = {i, max};
+        }
+    }
+    return best.value_or(KivMFChoice());
+}
+
+void KivSetFrameRate(IMFMediaType& type, float frame_rate) {
+    constexpr uint32_t kDenominator = 1000;
+    const auto numerator = static_cast<uint32_t>(frame_rate * kDenominator);
+    type.SetUINT64(MF_MT_FRAME_RATE, UINT64{numerator} << 32 | kDenominator);
+}
+
+}  // namespace torva

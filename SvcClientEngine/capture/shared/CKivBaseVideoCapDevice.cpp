@@ -1,0 +1,242 @@
+#include "CKivBaseVideoCapDevice.h"
+
+#include <algorithm>
+#include <new>
+#include <system_error>
+
+#include "KivLog.h"
+#include "KivMediaUtil.h"
+#include "KoTimedWait.h"
+
+namespace torva {
+
+namespace {
+
+constexpr uint32_t kSettingsGroup = 5;
+constexpr uint32_t kLongestText = 4095;
+constexpr uint64_t kAnswerLimit = 1'000'000;  // microseconds
+constexpr uint64_t kKeptHours = 30 * 24;
+constexpr int32_t kNoShutter = -1;
+
+bool IsFresh(const KivCameraCapabilityRecord& record, uint64_t now) {
+    return record.timestamp > now || now - record.timestamp < kKeptHours;
+}
+
+KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCameraCapability* capability) {
+    if (static_cast<size_t>(index) >= capabilities.size()) return ZEL_E_PLATFORM;
+    *capability = capabilities[index];
+    return ZEL_S_OK;
+}
+
+}  // namespace
+
+KivResult CKivBaseVideoCapDevice::GetCapCapabilities(int32_t index, KivCameraCapability* capability) {
+    if (!capability || index < 0) return ZEL_E_INVALIDARG;
+    const KivWString key = GetUniqueNameString();
+    if (key.empty()) return ZEL_E_INVALIDARG;
+    CCameraCapabilityCache& cache = m_kind.cache();
+    KivCameraCapabilities capabilities;
+    if (cache.getCapability(key, &capabilities) && !capabilities.empty()) {
+        bool kept = false;
+        if (cache.getCacheFlag(key, &kept) && !kept) KeepByClient(key, capabilities);
+        return Pick(capabilities, index, capability);
+    }
+    KivResult result = ZEL_S_OK;
+    if (!PollQuery(key, &result)) return ZEL_E_VIDEO_CAMERA_QUERY;
+    if (cache.getCapability(key, &capabilities) && !capabilities.empty())
+        return Pick(capabilities, index, capability);
+    return result != ZEL_S_OK ? result : ZEL_E_VIDEO_CAMERA;
+}
+
+// Starts the reading, once for each camera unless it fails. False: it is under way.
+bool CKivBaseVideoCapDevice::PollQuery(const KivWString& key, KivResult* result) {
+    std::lock_guard lock(m_query_mutex);
+    if (m_may_query && !m_query.valid()) {
+        AddRef();
+        try {
+            // The task holds no KivPtr: it may never be collected, and then keeps what it was given.
+            m_query = std::async(std::launch::async, [this, key] { return QueryFormats(key); });
+        } catch (const std::system_error&) {
+            Release();  // the caller has another one
+            *result = ZEL_E_OUTOFMEMORY;
+            return true;
+        }
+        m_may_query = false;
+    }
+    if (!m_query.valid()) return true;
+    if (m_query.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        KivLogThis(2, m_kind.name, "::GetCapCapabilities() async");
+        return false;
+    }
+    *result = m_query.get();
+    m_may_query = *result != ZEL_S_OK;
+    KivLogThis(2, m_kind.name, "::GetCapCapabilities() future ready, ret=", *result);
+    return true;
+}
+
+void CKivBaseVideoCapDevice::WaitForQuery() {
+    std::lock_guard lock(m_query_mutex);
+    if (!m_query.valid()) return;
+    KivLogThis(2, m_kind.name, "::Uninit() waiting future begin");
+    m_query.wait();
+    KivLogThis(2, m_kind.name, "::Uninit() waiting future end");
+}
+
+// On a thread of its own.
+KivResult CKivBaseVideoCapDevice::QueryFormats(const KivWString& key) {
+    KivLogThis(2, m_kind.name, "::InitCapCapability() begin.");
+    const DWORD begin = GetTickCount();
+    KivCameraCapabilities capabilities;
+    KivResult result = ZEL_S_OK;
+    try {
+        if (!m_kind.cache().getCapability(key, &capabilities) || capabilities.empty())
+            result = ReadCamera(key, &capabilities);
+    } catch (const std::bad_alloc&) {
+        result = ZEL_E_OUTOFMEMORY;
+    }
+    if (result == ZEL_S_OK || m_kind.counts_failures) {
+        const DWORD elapsed = GetTickCount() - begin;
+        const uint32_t longest = m_query_ms;
+        m_query_ms = longest == UINT32_MAX ? elapsed : std::max<uint32_t>(longest, elapsed);
+    }
+    if (result == ZEL_S_OK) TraceFormats(capabilities);
+    NotifyCapQueryResult(result);
+    KivLogThis(2, m_kind.name, "::InitCapCapability() end.");
+    KivPostInvokeEvent(this);
+    return result;
+}
+
+// From the host, else from the camera itself.
+KivResult CKivBaseVideoCapDevice::ReadCamera(const KivWString& key, KivCameraCapabilities* capabilities) {
+    CCameraCapabilityCache& cache = m_kind.cache();
+    const uint64_t now = KivHoursSince1970();
+    KivCameraCapabilityRecord record;
+    const KivResult kept = GetCapabilityFromClient(&record);
+    if (kept == ZEL_S_OK && IsFresh(record, now)) {
+        *capabilities = record.capabilities;
+        cache.setCapability(key, *capabilities);
+        cache.setCacheFlag(key, true);
+        if (!capabilities->empty()) return ZEL_S_OK;
+    } else {
+        KivLogThis(1, m_kind.aged, kept, ", now=", now, ", record.timestamp=", record.timestamp);
+    }
+    Formats formats;
+    const KivResult result = ReadFormats(&formats);
+    *capabilities = formats.capabilities;
+    if (result == ZEL_S_OK) cache.setCapability(key, *capabilities);
+    if (result == ZEL_S_OK || m_kind.counts_failures)
+        KeepByClient(key, formats.lasting ? *capabilities : KivCameraCapabilities());
+    return result;
+}
+
+int32_t CKivBaseVideoCapDevice::GetShutter() {
+    if (!KivIsShutterVendor(GetVendorId())) return kNoShutter;
+    const timer_fact<low_tick_policy> clock;
+    const int32_t shutter = ReadShutter();
+    const int64_t elapsed = clock.elapsed_mills();
+    if (elapsed > 1000) KivLogThis(1, m_kind.name, "::GetShutter cost much time, time=", elapsed);
+    return shutter;
+}
+
+KivResult CKivBaseVideoCapDevice::SetDeviceSink(IKivVideoCapDeviceSink* sink) {
+    m_sink.Set(sink);
+    return ZEL_S_OK;
+}
+
+KivResult CKivBaseVideoCapDevice::SetCapabilities(const std::string& key, const char* text, int32_t length) {
+    KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilities() key, key=", key, ", iLen=", length);
+    if (length < 0 || (!text && length != 0)) return ZEL_E_INVALIDARG;
+    const std::string own_key = GetUniqueKey();
+    const bool own = key == own_key;
+    if (!own) {
+        KivLogThis(1, "CKivBaseVideoCapDevice::SetCapabilities() uniqueKey changed, uniqueKey=", own_key,
+                   ", key=", key);
+    }
+    std::lock_guard lock(m_mutex);
+    if (own) m_answer.assign(text ? text : "", length);
+    m_has_answer = true;  // of another camera too: then none will come for this one
+    m_answered.notify_all();
+    return own ? ZEL_S_OK : ZEL_E_PLATFORM;
+}
+
+std::string CKivBaseVideoCapDevice::GetUniqueKey() {
+    return m_kind.key_prefix + KivWStringToString(GetUniqueNameString());
+}
+
+// "0X" and the four characters behind the first "vid_" of the name.
+std::string CKivBaseVideoCapDevice::GetVendorId() {
+    const std::string name = KivWStringToString(GetUniqueNameString());
+    std::lock_guard lock(m_mutex);
+    if (!m_vendor_id.empty()) return m_vendor_id;
+    const size_t found = name.find("vid_");
+    if (found == std::string::npos || found + 8 >= name.size()) return "";
+    m_vendor_id = "0x" + name.substr(found + 4, 4);
+    for (char& letter : m_vendor_id) {
+        if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+    }
+    KivLogThis(2, "CKivBaseVideoCapDevice::GetVendorId(), m_vendorId=", m_vendor_id);
+    return m_vendor_id;
+}
+
+void CKivBaseVideoCapDevice::KeepByClient(const KivWString& key, const KivCameraCapabilities& capabilities) {
+    const KivResult result = SetCapabilityToClient({KivHoursSince1970(), capabilities});
+    m_kind.cache().setCacheFlag(key, result == ZEL_S_OK);
+}
+
+KivResult CKivBaseVideoCapDevice::SetCapabilityToClient(const KivCameraCapabilityRecord& record) {
+    const std::string key = GetUniqueKey();
+    const bool told = m_sink.Call([&](IKivVideoCapDeviceSink& sink) {
+        KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilityToClient() begin.");
+        const std::string text = KivWriteCapabilities(record);
+        sink.SetCapability(key.data(), static_cast<uint32_t>(key.size()), text.data(),
+                           static_cast<uint32_t>(text.size()));
+        KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilityToClient() end key=", key);
+    });
+    return told ? ZEL_S_OK : ZEL_E_FAIL;
+}
+
+// The host answers by SetCapabilities or through the configuration store.
+KivResult CKivBaseVideoCapDevice::GetCapabilityFromClient(KivCameraCapabilityRecord* record) {
+    const std::string key = GetUniqueKey();
+    {
+        std::lock_guard lock(m_mutex);
+        m_has_answer = false;
+    }
+    // What the store has already comes inside this call.
+    m_store.SubscribeConfig(
+        key,
+        [this, key](const zelStore::ZelConfigEvent& event) {
+            const std::string text = event.value.ToString();
+            SetCapabilities(key, text.data(), static_cast<int32_t>(text.size()));
+        },
+        kSettingsGroup, nullptr, true);
+    const bool asked = m_sink.Call([&](IKivVideoCapDeviceSink& sink) {
+        KivLogThis(2, "CKivBaseVideoCapDevice::GetCapabilityFromClient() begin.");
+        sink.GetCapability(key.data(), static_cast<uint32_t>(key.size()), kLongestText);
+    });
+    if (asked) {
+        std::unique_lock lock(m_mutex);
+        KoTimedWait(m_answered, lock, kAnswerLimit, [&] { return m_has_answer; });
+    }
+    m_store.UnsubscribeConfig(key, kSettingsGroup);
+    if (!asked) return ZEL_E_PLATFORM;
+    KivLogThis(2, "CKivBaseVideoCapDevice::GetCapabilityFromClient() success.");
+
+    std::lock_guard lock(m_mutex);
+    if (KivReadCapabilities(m_answer, record)) return ZEL_S_OK;
+    KivLogThis(1, "CKivBaseVideoCapDevice::GetCapabilityFromClient() unmarshal failed, key=", key,
+               " value=", m_answer);
+    return ZEL_E_PLATFORM;
+}
+
+void CKivBaseVideoCapDevice::NotifyCapQueryResult(KivResult result) {
+    m_sink.Call([&](IKivVideoCapDeviceSink& sink) { sink.OnCapQueryResult(result); });
+}
+
+bool KivIsShutterVendor(const std::string& vendor_id) {
+    const ConfigData setting =
+        zelStore::ZelConfigHelper().GetZelConfig("CameraShutterVendorId", kSettingsGroup);
+    return vendor_id == (setting.IsValid() ? setting.ToString() : "0X046D");
+}
+
+}  // namespace torva

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+
+#include "CDelivererMgr.h"
+#include "CFrameRateFilter.h"
+#include "CFrameRateMonitor.h"
+#include "CKivHostLink.h"
+#include "IKivVideoCapEngine.h"
+#include "IKivVideoSample.h"
+#include "IKivVideoSampleAllocator.h"
+#include "KoTime.h"
+
+namespace torva {
+
+// Distances between the pictures of one stream, in ms; 0 for its first one.
+class CKivFrameDistances {
+public:
+    struct Distances {
+        int32_t arrival;
+        int32_t sample_time;  // by the camera's own clock
+    };
+    Distances Next(uint32_t now_ms, int64_t sample_time);  // in units of 100 ns
+
+private:
+    bool m_begun = false;
+    uint32_t m_last_arrival = 0;
+    int64_t m_last_sample_time = 0;
+};
+
+// What a capture engine knows of its pictures. They come on one thread; any other may ask or reset.
+class CKivCaptureFrames {
+public:
+    // `caller` begins the log lines about changes: the function that gets the pictures.
+    explicit CKivCaptureFrames(const char* caller) : m_caller(caller) { ResetIntervals(); }
+
+    void SetTargetRate(float frame_rate) { m_filter.Reset(frame_rate); }  // before pictures come
+    void ResetIntervals();
+    void ForgetSize() { m_size = 0; }  // the host is told the next picture's in any case
+    void ResetCount() { m_count = 0; }
+
+    // For every picture, in this order.
+    void UpdateIntervals(const CKivFrameDistances::Distances& distances);
+    bool IsFrameAccepted();  // false: there are too many
+    // False: the host has stopped the camera meanwhile, which closed the gate. Then the picture ends here.
+    bool TellChanges(const KivVideoFormat& format, CKivHostLink<IKivVideoCapEngineSink>& sink,
+                     const CKivCallGate& gate);
+    void Count() { m_count.fetch_add(1, std::memory_order_relaxed); }
+
+    // Gives the milliseconds that the consumers took.
+    template <class Picture>  // a sample or a pack
+    uint32_t Deliver(CDelivererMgr& deliverers, Picture* picture) {
+        const uint64_t begin = KivNowMs();
+        m_delivering = true;
+        deliverers.DoDeliverImage(picture);
+        m_delivering = false;
+        return static_cast<uint32_t>(KivNowMs() - begin);
+    }
+    static constexpr uint32_t kSlowDelivery = 50;  // ms
+
+    uint64_t GetCount() const { return m_count.load(std::memory_order_relaxed); }
+    bool IsDelivering() const { return m_delivering.load(std::memory_order_relaxed); }
+    // The options that tell of pictures; ZEL_E_FAIL for all others.
+    KivResult GetOption(uint32_t option, void* value, uint32_t size) const;
+
+private:
+    using Intervals = std::array<std::atomic<int32_t>, 4>;  // as KIV_CAPTURE_OPTION_INTERVAL_STATS gives them
+
+    const char* const m_caller;
+    CFrameRateFilter m_filter;
+    CFrameRateMonitor m_monitor;
+    std::atomic<uint64_t> m_count{0};
+    std::atomic<bool> m_delivering{false};
+    std::atomic<uint64_t> m_size{0};        // last told to the host, width in the high half
+    std::atomic<uint32_t> m_video_type{0};  // likewise
+    std::atomic<float> m_measured_rate{0};
+    Intervals m_intervals;
+};
+
+// Where a time stamp's two lowest bits carry the rotation, a camera's pictures have none.
+constexpr uint32_t KivClearRotation(uint32_t timestamp) {
+    return timestamp & ~3u;
+}
+
+// A copy of a camera's picture, as much as the pool's sample holds of it. Null: there is no sample. `engine`
+// begins the log line.
+KivPtr<IKivVideoSample> KivCopyCameraPicture(IKivVideoSampleAllocator& allocator, const KivVideoFormat& format,
+                                             const uint8_t* data, uint32_t length, const char* engine);
+// Describes a picture that the camera or a decoder wrote into the sample. One that doesn't fit keeps the
+// sample's own format. `caller` begins the log line.
+void KivSetCameraFormat(IKivVideoSample& sample, const KivVideoFormat& format, const char* caller);
+
+}  // namespace torva

@@ -1,0 +1,95 @@
+#include "CCamera.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "DeviceNews.h"
+#include "LocalFiles.h"
+
+namespace {
+
+using Cameras = std::vector<std::shared_ptr<CCamera>>;
+
+struct Table {
+    std::mutex lock;
+    Cameras cameras{std::make_shared<CCamera>(KivTesting::Camera{})};  // guarded by lock
+};
+
+// Never destroyed: threads may still take pictures while the process ends.
+Table& GetTable() {
+    static Table& table = *new Table;
+    return table;
+}
+
+Cameras::iterator FindIn(Cameras& cameras, std::string_view instance) {
+    return std::find_if(cameras.begin(), cameras.end(),
+                        [&](const auto& camera) { return camera->GetDescription().instance == instance; });
+}
+
+constexpr GUID kVideoClass{0x6994AD05, 0x93EF, 0x11D0, {0xA3, 0xCC, 0x00, 0xA0, 0xC9, 0x22, 0x31, 0x96}};
+
+// As the system writes it in its news.
+void Report(const std::string& instance, bool arrived) {
+    std::string name = instance;
+    const size_t end = std::min(name.rfind('#'), name.size());
+    for (size_t i = 0; i < end; ++i)
+        if (name[i] >= 'a' && name[i] <= 'z') name[i] = static_cast<char>(name[i] - 'a' + 'A');
+    KivReportDevice(kVideoClass, KivWiden("\\\\?\\" + name + "#{6994ad05-93ef-11d0-a3cc-00a0c9223196}\\GLOBAL"),
+                    arrived);
+}
+
+void Remove(Cameras& cameras, std::string_view instance) {
+    const auto found = FindIn(cameras, instance);
+    if (found == cameras.end()) return;
+    (*found)->Unplug();
+    cameras.erase(found);
+}
+
+}  // namespace
+
+std::vector<std::shared_ptr<CCamera>> CCamera::List() {
+    std::lock_guard lock(GetTable().lock);
+    return GetTable().cameras;
+}
+
+std::shared_ptr<CCamera> CCamera::Find(std::string_view instance) {
+    std::lock_guard lock(GetTable().lock);
+    const auto found = FindIn(GetTable().cameras, instance);
+    return found != GetTable().cameras.end() ? *found : nullptr;
+}
+
+namespace KivTesting {
+
+void SetCameras(std::vector<Camera> cameras) {
+    std::lock_guard lock(GetTable().lock);
+    for (const auto& camera : GetTable().cameras) camera->Unplug();
+    GetTable().cameras.clear();
+    for (Camera& camera : cameras) GetTable().cameras.push_back(std::make_shared<CCamera>(std::move(camera)));
+}
+
+void PlugCamera(const Camera& camera) {
+    {
+        std::lock_guard lock(GetTable().lock);
+        Remove(GetTable().cameras, camera.instance);
+        GetTable().cameras.push_back(std::make_shared<CCamera>(camera));
+    }
+    Report(camera.instance, true);
+}
+
+void UnplugCamera(const std::string& instance) {
+    {
+        std::lock_guard lock(GetTable().lock);
+        Remove(GetTable().cameras, instance);
+    }
+    Report(instance, false);
+}
+
+void SilenceCamera(const std::string& instance, bool silent) {
+    if (const auto camera = CCamera::Find(instance)) camera->SetSilent(silent);
+}
+
+void CoverCamera(const std::string& instance, int32_t shutter) {
+    if (const auto camera = CCamera::Find(instance)) camera->SetShutter(shutter);
+}
+
+}  // namespace KivTesting

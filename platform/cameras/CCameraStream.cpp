@@ -1,0 +1,93 @@
+#include "CCameraStream.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "CameraScene.h"
+#include "KoTime.h"
+#include "PictureKind.h"
+
+namespace {
+
+uint64_t Now() {
+    return timer_fact<tick_policy>::now();
+}
+
+}  // namespace
+
+uint32_t GetCameraPitch(uint32_t subtype, int32_t width) {
+    switch (GetPictureKind(subtype)) {
+        case PictureKind::kRgb:
+            return (width * 3 + 3) & ~3;
+        case PictureKind::kPacked:
+            return width * 2;
+        case PictureKind::kCompressed:
+            return 0;
+        default:
+            return width;
+    }
+}
+
+size_t GetCameraPictureSize(uint32_t subtype, int32_t width, int32_t height, uint32_t pitch) {
+    const size_t rows = std::abs(height);
+    switch (GetPictureKind(subtype)) {
+        case PictureKind::kCompressed:
+            return width * rows * 2 + 4096;  // more than the noisiest one takes
+        case PictureKind::kPlanar:
+            return pitch * rows + (pitch + 1) / 2 * ((rows + 1) / 2) * 2;
+        case PictureKind::kSemiPlanar:
+            return pitch * (rows + (rows + 1) / 2);
+        default:
+            return pitch * rows;
+    }
+}
+
+std::unique_ptr<CCameraStream> CCameraStream::Open(std::shared_ptr<CCamera> camera, uint32_t subtype,
+                                                   int32_t width, int32_t height, int64_t interval) {
+    if (!camera->Take()) return nullptr;
+    return std::unique_ptr<CCameraStream>(new CCameraStream(std::move(camera), {0, subtype, width, height, 0},
+                                                            std::max<int64_t>(interval, 10000)));
+}
+
+CCameraStream::CCameraStream(std::shared_ptr<CCamera> camera, KivTesting::CameraPicture picture,
+                             int64_t interval)
+    : m_camera(std::move(camera)), m_interval(interval), m_start(Now()), m_picture(picture) {}
+
+CCameraStream::~CCameraStream() {
+    m_camera->GiveBack();
+}
+
+uint64_t CCameraStream::GetWait() const {
+    const uint64_t now = Now(), due = GetDue(m_next);
+    return due > now ? due - now : 0;
+}
+
+CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pitch, size_t& length) {
+    length = 0;
+    if (!m_camera->IsPlugged()) return Outcome::kGone;
+    const uint64_t now = Now();
+    if (now < GetDue(m_next)) return Outcome::kNothing;
+    while (GetDue(m_next + 1) <= now) ++m_next;
+    m_picture.index = static_cast<uint32_t>(m_next++);
+    m_picture.pitch = pitch;
+    if (!m_camera->SendsPictures()) return Outcome::kNothing;
+    const size_t size = GetCameraPictureSize(m_picture.subtype, m_picture.width, m_picture.height, pitch);
+    if (size > room.size() && GetPictureKind(m_picture.subtype) != PictureKind::kCompressed)
+        return Outcome::kNothing;
+    room = room.first(std::min(size, room.size()));
+    const auto& paint = m_camera->GetDescription().paint;
+    length = room.size();
+    if (GetPictureKind(m_picture.subtype) != PictureKind::kCompressed) {
+        paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
+        return Outcome::kPicture;
+    }
+    // A compressed picture ends with its last byte that isn't 0.
+    std::fill(room.begin(), room.end(), 0);
+    paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
+    while (length > 0 && room[length - 1] == 0) --length;
+    return Outcome::kPicture;
+}
+
+int64_t CCameraStream::GetTime() const {
+    return m_picture.index * m_interval;
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <span>
+
+#include "KivCameras.h"
+
+// What a camera sees if the test paints nothing: grey stripes that wander over a field of colours. It is the
+// same scene in every subtype.
+void PaintMovingPicture(const KivTesting::CameraPicture& picture, std::span<uint8_t> room);

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "mfreadwrite.h"
+
+// What the libraries' entry points do.
+namespace MediaFoundation {
+
+HRESULT Startup();
+HRESULT Shutdown();
+HRESULT CreateAttributes(IMFAttributes** attributes);
+HRESULT CreateMediaType(IMFMediaType** type);
+HRESULT EnumDeviceSources(IMFAttributes* attributes, IMFActivate*** sources, UINT32* count);
+HRESULT CreateSourceReader(IMFMediaSource* source, IMFAttributes* attributes, IMFSourceReader** reader);
+
+}  // namespace MediaFoundation

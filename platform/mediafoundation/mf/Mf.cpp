@@ -1,0 +1,5 @@
+#include "MediaFoundation.h"
+
+HRESULT MFEnumDeviceSources(IMFAttributes* attributes, IMFActivate*** sources, UINT32* count) {
+    return MediaFoundation::EnumDeviceSources(attributes, sources, count);
+}

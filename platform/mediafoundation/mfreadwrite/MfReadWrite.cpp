@@ -1,0 +1,6 @@
+#include "MediaFoundation.h"
+
+HRESULT MFCreateSourceReaderFromMediaSource(IMFMediaSource* source, IMFAttributes* attributes,
+                                            IMFSourceReader** reader) {
+    return MediaFoundation::CreateSourceReader(source, attributes, reader);
+}

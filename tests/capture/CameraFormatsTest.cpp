@@ -1,0 +1,59 @@
+#include "CameraHost.h"
+
+namespace kivtest {
+namespace {
+
+using KivTesting::Camera;
+using KivTesting::CameraFormat;
+
+// All of them have 1280x720 and 1920x1080.
+std::vector<std::pair<const char*, std::vector<CameraFormat>>> GetCameras() {
+    const uint32_t yuy2 = Letters("YUY2"), mjpg = Letters("MJPG"), nv12 = Letters("NV12"),
+                   uyvy = Letters("UYVY"), h264 = Letters("H264");
+    return {
+        {"any size", {{yuy2, 160, 120, 1920, 1080, 8, 5, 30}, {mjpg, 160, 120, 1920, 1080, 8, 5, 30}}},
+        {"large ones compressed",
+         {{yuy2}, {yuy2, 1280, 720, 0, 0, 0, 10, 10}, {mjpg, 1280, 720}, {mjpg, 1920, 1080}}},
+        {"one rate", {{nv12}, {nv12, 1280, 720}, {nv12, 1920, 1080}}},
+        {"rates of its own",
+         {{uyvy}, {uyvy, 1280, 720, 0, 0, 0, 14.99998f, 29.99994f}, {uyvy, 1920, 1080, 0, 0, 0, 15, 29.97f}}},
+        {"a codec of its own",
+         {{h264, 1920, 1080}, {h264, 1280, 720}, {mjpg, 1280, 720}, {mjpg, 1920, 1080}, {yuy2}}},
+        {"fast", {{0}, {0, 1280, 720, 0, 0, 0, 60, 60}, {0, 1920, 1080, 0, 0, 0, 30, 60}}},
+    };
+}
+
+// Asked for a size that it has, a camera delivers it, whatever type and rate are asked for with it.
+TEST(CameraFormatsTest, SizeIsTheOneAskedFor) {
+    int cases = 0;
+    for (const auto& [name, formats] : GetCameras()) {
+        for (const bool any_rate : {false, true}) {
+            const KivTestScope scope;
+            KivTesting::KeepLog(1);
+            KivTesting::SetCameras({{.formats = formats, .any_rate = any_rate}});
+            const auto cameras = ListCameras(kDirectShow);
+            for (const uint32_t type : {zel::ZelVideoTypeNone, zel::ZelI420, zel::ZelYUY2, zel::ZelMJPG}) {
+                for (const auto& [width, height] : {std::pair(1280u, 720u), std::pair(1920u, 1080u)}) {
+                    for (const float rate : {15.f, 25.f, 30.f}) {
+                        const KivVideoFormat wanted{
+                            .video_type = type, .width = width, .height = height, .frame_rate = rate};
+                        const Engine engine = MakeEngine(kDirectShow, cameras.at(0), &wanted);
+                        KivVideoFormat told;
+                        EXPECT_EQ(engine->Start(true), ZEL_S_OK);
+                        EXPECT_EQ(engine->GetOutputVideoFormat(&told), ZEL_S_OK);
+                        engine->Stop();
+                        EXPECT_TRUE(told.width == width && told.height == height)
+                            << name << ", any rate " << any_rate << ": asked for type " << type << ", " << width
+                            << "x" << height << " at " << rate << ", got " << told.width << "x" << told.height
+                            << KivTesting::TakeLog();
+                        ++cases;
+                    }
+                }
+            }
+        }
+    }
+    EXPECT_EQ(cases, 288);
+}
+
+}  // namespace
+}  // namespace kivtest

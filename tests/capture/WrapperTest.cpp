@@ -1,0 +1,118 @@
+#include "CKivEnumVideoCapDeviceWrapper.h"
+#include "CKivVideoCapEngineWrapper.h"
+#include "MediaFoundationHost.h"
+
+namespace kivtest {
+namespace {
+
+using KivTesting::Camera;
+using torva::CKivEnumVideoCapDeviceWrapper;
+using Notes = std::vector<std::string>;
+
+Camera Make(const char* instance, std::optional<std::string> name) {
+    Camera camera{.formats = {{.subtype = Letters("YUY2"), .width = 160, .height = 120},
+                              {.subtype = Letters("YUY2"), .width = 320, .height = 240, .min_rate = 5}}};
+    camera.instance = instance;
+    camera.name = std::move(name);
+    return camera;
+}
+
+class WrapperTest : public testing::Test {
+protected:
+    WrapperTest() { KivTesting::KeepLog(-1); }
+
+    // The way and name of each camera of a list, as a host goes through it.
+    Notes List(uint32_t framework) {
+        const KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
+        cameras->InitVideoCapFramework(framework);
+        Notes list;
+        if (cameras->CreateEnumVideoCaptureDevice() != ZEL_S_OK) return {"none"};
+        devices.clear();
+        Device device;
+        while (cameras->Next(device.Out()) == ZEL_S_OK) {
+            torva::IKivVideoCapDevice* inner = nullptr;
+            char name[100] = {};
+            uint32_t length = sizeof(name);
+            device->GetFriendlyName(name, &length);
+            const bool is_dshow = device->QueryCapDevice(torva::KIV_CAP_FRAMEWORK_DSHOW, &inner) == ZEL_S_OK;
+            list.push_back((is_dshow ? "D " : "M ") + std::string(name, length));
+            devices.push_back(device);
+        }
+        list.push_back("framework " + std::to_string(cameras->GetVideoCapFramework()));
+        return list;
+    }
+
+    MediaFoundationScope scope;
+    std::vector<Device> devices;
+};
+
+TEST_F(WrapperTest, CamerasComeByTheWayThatNamesThem) {
+    KivTesting::SetCameras({Make("usb#a", "A"), Make("usb#b", "B")});
+    EXPECT_EQ(List(0), (Notes{"D A", "D B", "framework 0"}));
+    EXPECT_EQ(List(1), (Notes{"D A", "D B", "framework 1"}));
+    EXPECT_EQ(List(2), (Notes{"M A", "M B", "framework 2"}));
+    EXPECT_EQ(List(3), (Notes{"M A", "M B", "framework 2"}));
+    EXPECT_EQ(List(4), Notes{"none"});
+    KivTesting::SetCameras({Make("usb#a", "A"), Make("usb#b", "")});
+    EXPECT_EQ(List(3), (Notes{"D A", "D ", "framework 1"}));
+    KivTesting::SetCameras({});
+    EXPECT_EQ(List(0), Notes{"framework 2"});
+    EXPECT_EQ(List(3), Notes{"framework 1"});
+}
+
+TEST_F(WrapperTest, FormatsAreChosenFromTheWholeList) {
+    KivTesting::SetCameras({Make("usb#formats", "A")});
+    List(2);
+    ASSERT_EQ(devices.size(), 1u);
+    torva::KivCameraCapability first{};
+    while (devices[0]->GetCapCapabilities(0, &first) == ZEL_E_VIDEO_CAMERA_QUERY) std::this_thread::yield();
+    EXPECT_EQ(first.width, 160u);
+    const struct {
+        KivVideoFormat wanted;
+        uint32_t width;
+        float rate;
+    } cases[] = {{{.width = 320, .height = 240, .frame_rate = 15}, 320, 15},
+                 {{.width = 300, .height = 200, .frame_rate = 30}, 320, 30},
+                 {{.width = 160, .height = 120, .frame_rate = 60}, 160, 30},
+                 {{.width = 999, .height = 999, .frame_rate = 15}, 160, 15}};
+    for (const auto& one : cases) {
+        KivVideoFormat chosen;
+        EXPECT_EQ(devices[0]->SelectCaptureFormat(2, &one.wanted, &chosen), ZEL_S_OK);
+        EXPECT_EQ(chosen.width, one.width);
+        EXPECT_EQ(chosen.frame_rate, one.rate);
+        EXPECT_EQ(devices[0]->SelectCaptureFormat(0, &one.wanted, &chosen), ZEL_S_OK);
+        EXPECT_EQ(chosen.width, one.wanted.width);
+    }
+}
+
+// By either way, and by the other one after a host has changed its mind. Without a stop the engine ends too.
+TEST_F(WrapperTest, EnginesDeliverPictures) {
+    KivTesting::SetTime(1'000'000'000);
+    const KivVideoFormat wanted{.video_type = zel::ZelYUY2, .width = 320, .height = 240, .frame_rate = 30};
+    const std::pair<uint32_t, uint32_t> ways[] = {{0, 1}, {1, 1}, {2, 2}, {1, 2}};
+    for (const auto& [listed, used] : ways) {
+        SCOPED_TRACE(testing::Message() << listed << " " << used);
+        KivTesting::SetCameras({Make("usb#engine", "A")});
+        List(listed);
+        const Device device = devices.at(0);
+        devices.clear();
+        if (listed != 0) device->SetVideoCapFramework(used);
+        KivPtr engine(new torva::CKivVideoCapEngineWrapper);
+        ASSERT_EQ(engine->CreateVideoCaptureEngine(device.Get(), &wanted, MakeAllocator().Get()), ZEL_S_OK);
+        EXPECT_EQ(device->GetVideoCapFramework(), used);
+        const KivPtr<Consumer> consumer(new Consumer);
+        engine->AppendVideoDeliverer(consumer.Get());
+        engine->Start(false);
+        KivTesting::AdvanceTime(1'000'000);
+        const auto pictures = consumer->Take();
+        ASSERT_GE(pictures.size(), 25u);
+        EXPECT_EQ(pictures[0].format.width, 320u);
+        engine.Reset();
+        consumer->Take();
+        KivTesting::AdvanceTime(1'000'000);
+        EXPECT_TRUE(consumer->Take().empty());
+    }
+}
+
+}  // namespace
+}  // namespace kivtest
