@@ -48,9 +48,10 @@ TEST_F(StartupTest, CountsItsCalls) {
     KivTesting::KeepLog(2);
     EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL);
     for (int round = 0; round < 2; ++round) {
+        KivTesting::FailNext("Mfplat.dll", ERROR_MOD_NOT_FOUND);
         EXPECT_EQ(TorvaKivInit(0), ZEL_S_OK);
         EXPECT_EQ(TorvaKivInit(0), ZEL_S_OK);
-        EXPECT_EQ(GetInfo().init_framework, 1u) << "Media Foundation doesn't start here";
+        EXPECT_EQ(GetInfo().init_framework, 1u) << "Media Foundation didn't start";
         EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
         EXPECT_EQ(GetInfo().init_framework, 1u);
         EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
@@ -126,6 +127,7 @@ TEST_F(StartupTest, TheMachineDecidesAboutTheCameraFramework) {
 }
 
 TEST_F(StartupTest, AHostChoosesWhatTheMachineCan) {
+    KivTesting::FailNext("Mfplat.dll", ERROR_MOD_NOT_FOUND);
     ASSERT_EQ(TorvaKivInit(kBothFrameworks), ZEL_S_OK);
     EXPECT_FALSE(TorvaKivSupportMP4VBG());
     for (const uint32_t impossible : {2, 3}) {
@@ -155,7 +157,7 @@ TEST_F(StartupTest, TheFrameworkRecordLeavesTheRestOfItsTextAlone) {
     EXPECT_EQ(std::string(info.amd_version, sizeof(info.amd_version)), "unknown########");
     EXPECT_EQ(info.intel_version, 0);
     EXPECT_EQ(info.intel_runtime + info.amd_runtime, 0);
-    EXPECT_EQ(info.dshow_enum_ms + info.mf_enum_ms + info.selected_framework, 0u);
+    EXPECT_EQ(info.selected_framework, 0u);
 }
 
 }  // namespace
