@@ -59,7 +59,9 @@ KivResult TorvaKivCreateColorspaceConverter(IKivVideoColorspaceConverter** out) 
 
 IKivEncoder* TorvaKivCreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type, IKivEncoderSink* sink,
                                         const CKivEncoderCreateParam* create_param) {
-    return KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(param, ware_type, sink, create_param);
+    return KivCatchNoMemory<IKivEncoder*>(nullptr, [&] {
+        return KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(param, ware_type, sink, create_param);
+    });
 }
 
 void TorvaKivDestroyVideoEncoder(IKivEncoder* encoder) {
@@ -69,8 +71,10 @@ void TorvaKivDestroyVideoEncoder(IKivEncoder* encoder) {
 IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
                                         IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator) {
     const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
-    return KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(video_type, codec_type, try_hardware, sink,
-                                                                     pool.Get(), 0);
+    return KivCatchNoMemory<IKivDecoder*>(nullptr, [&] {
+        return KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(video_type, codec_type, try_hardware,
+                                                                         sink, pool.Get(), 0);
+    });
 }
 
 void TorvaKivDestroyVideoDecoder(IKivDecoder* decoder) {

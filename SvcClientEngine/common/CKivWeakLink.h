@@ -24,7 +24,7 @@ public:
 
     // Calls the object without a reference, so that the last one never goes here; false: it is gone. Whoever
     // gives back the last one waits for the function, which therefore waits for nobody. Nor does it take a
-    // reference of its own: the object would end twice.
+    // reference of its own: that one might be the last.
     template <class Function>
     bool Call(Function function) {
         const CKivCallGate::Call call(m_gate);

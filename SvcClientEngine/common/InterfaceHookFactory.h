@@ -10,10 +10,10 @@ template <class Interface>
 struct InterfaceHookFactory {
     // Null when there is no object, or it didn't start.
     template <class... Arguments>
-    static std::shared_ptr<Interface> Create(Arguments... arguments) {
+    static std::unique_ptr<Interface> Create(Arguments... arguments) {
         Interface* made = nullptr;
         const int result = newInterface(made);
-        const std::shared_ptr<Interface> object(made);
+        std::unique_ptr<Interface> object(made);
         if (result == 0 && object && object->init(arguments...) == 0) return object;
         KivLogTag(0, KivGetTraceModuleName(nullptr), "InterfaceHookFactory<class ", Interface::kName,
                   ">::Create", " Failed!");

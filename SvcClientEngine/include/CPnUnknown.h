@@ -11,19 +11,22 @@ namespace torva {
 template <class First, class... Others>
 class CPnUnknown : public First, public Others... {
 public:
-    uint32_t AddRef() override { return ++m_references; }
+    uint32_t AddRef() override { return ++m_references & ~kEnding; }
 
+    // The object ends once: calls that its end waits for may still take references and give them back.
     uint32_t Release() override {
-        const uint32_t left = --m_references;
-        if (left == 0) OnLastRelease();
-        return left;
+        uint32_t references = m_references.load(std::memory_order_relaxed);
+        while (!m_references.compare_exchange_weak(references, references == 1 ? kEnding : references - 1)) {
+        }
+        if (references == 1) OnLastRelease();
+        return (references - 1) & ~kEnding;
     }
 
     // A reference only while one is left, for those who find the object without keeping it. They make sure that
     // it isn't destroyed meanwhile.
     bool AddRefIfAlive() {
         uint32_t references = m_references.load();
-        while (references != 0) {
+        while (references != 0 && (references & kEnding) == 0) {
             if (m_references.compare_exchange_weak(references, references + 1)) return true;
         }
         return false;
@@ -46,10 +49,13 @@ protected:
     CPnUnknown(const CPnUnknown&) = delete;
     CPnUnknown& operator=(const CPnUnknown&) = delete;
 
-    // Pooled classes return to their pool here.
+    // Pooled classes return to their pool here, and begin anew with the pool's reference.
     virtual void OnLastRelease() { delete this; }
+    void BeginAnew() { m_references = 1; }
 
 private:
+    static constexpr uint32_t kEnding = 0x80000000;  // beside the count, from the last release on
+
     template <class Interface>
     bool Offer(const KivIid& iid, void** out) {
         if (!(iid == Interface::kIid)) return false;

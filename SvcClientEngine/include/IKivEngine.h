@@ -21,8 +21,9 @@ constexpr uint32_t KIV_FEEDBACK_TO_ENCODER = 218;
 // released twice. A number whose channel is gone is free again.
 //
 // Any thread may call, also from inside a call that it gets from a channel: no lock is held while a channel is
-// made, called or released. After the last release of a channel has returned nothing of it runs, except for the
-// call that the release was made in.
+// made, called or released. After the last release of a channel has returned nothing of it runs. One that is
+// made inside a call from the channel, or that such a call is waiting for, returns earlier: then what the
+// channel holds references to (RTP stack, consumers) may still be called for a moment, sinks are not.
 class IKivEngine : public IPnUnknown {
 public:
     static constexpr KivIid kIid{0x24366B2D, 0x73A7, 0x41AD, {0xAA, 0x3C, 0x4F, 0x1D, 0xE4, 0xB1, 0x33, 0xDF}};
@@ -35,9 +36,9 @@ public:
     virtual bool GetEngineFlag() = 0;
     virtual KivResult SetEngineContext(void* context) = 0;
 
-    // A number that is in use gives its channel with another reference. Thread mode 0 decodes on the thread
-    // that brings the units, 1 on one that channels share. Pictures come from the allocator; null: the engine's
-    // own.
+    // A number that is in use gives its channel with another reference, as it is. Thread mode 0 decodes on the
+    // thread that brings the units, 1 on one that channels share. Pictures are of `video_type`, a
+    // zel::ZelVideoType, and come from the allocator; null: the engine's own. `codec_type` is a KivCodecType.
     virtual KivResult CreateVideoListenChannel(uint32_t source_id, uint32_t thread_mode, uint32_t video_type,
                                                uint32_t codec_type, uint32_t reserved,
                                                IKivVideoSampleAllocator* allocator,
@@ -57,6 +58,8 @@ public:
     virtual KivResult RequestIndication(uint32_t source_id, uint32_t type, const void* data) = 0;
     virtual KivResult FeedbackIndication(uint32_t source_id, uint32_t type, const void* data) = 0;
 
+    // The call that the configuration store knows the engine by; each channel has to be told, too. The session
+    // is a zel::ZelSessionType.
     virtual KivResult InitZelConfig(uint32_t call_id, int32_t session_type, int32_t direction) = 0;
 };
 

@@ -82,7 +82,8 @@ torva::IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t cod
                                                torva::IKivVideoSampleAllocator* allocator);
 void TorvaKivDestroyVideoDecoder(torva::IKivDecoder* decoder);
 
-// The pixel framework (IKivVP.h) and the mask coder (ikiv_jbig2.h). Both answer 0 or a negative number.
+// The pixel framework and the mask coder, whose headers lie with them: kivvp/IKivVP.h and
+// jbig2_generic_region_compression/src/ikiv_jbig2.h. Both answer 0 or a negative number.
 int32_t KivCreateVP(void** out, uint32_t version);
 int32_t KivDestroyVP(void* handle, uint32_t version);  // the version that it was made with
 int32_t createKivJbig2Dec(kivLjbig2::ikiv_jbig2Dec** out);
@@ -94,8 +95,8 @@ int32_t deleteKivJbig2Enc(kivLjbig2::ikiv_jbig2Enc* encoder);
 
 namespace torva {
 
-// COM for a thread that uses cameras or renderers; the one that called TorvaKivInit has it. 0, or 1 when the
-// thread had it before; each is ended by a call of its own.
+// COM for a thread that uses cameras or renderers; the one whose TorvaKivInit started the library has it. 0, or
+// 1 when the thread had it before; each is ended by a call of its own.
 KivResult TorvaKivInitThreadContext();
 KivResult TorvaKivUninitThreadContext();
 

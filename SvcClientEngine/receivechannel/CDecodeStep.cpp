@@ -54,15 +54,17 @@ CDecodeStep::CDecodeStep(KivListenSettings& settings, CReceiveMetrics& metrics, 
 
 std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_type) {
     const int32_t hardware = m_settings.WantsHardware();
-    IKivDecoder* object = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+    std::shared_ptr<Decoder> made(new Decoder{nullptr});  // before there is a decoder to lose
+    made->object = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
         m_settings.video_type, codec_type, hardware, &m_pictures, m_pool.Get(), m_settings.external_decoder);
+    IKivDecoder* const object = made->object;
     KivLogThis(2, "CKivVideoListenChannel::Initialize() m_pDecoder=", static_cast<const void*>(object),
                ",[CheckPoint],", m_settings.Tag());
     if (!object) return nullptr;
     uint32_t ware_type = 0;
     object->IsHWDecoder(&ware_type);
     m_settings.ware_type = ware_type;
-    return std::shared_ptr<Decoder>(new Decoder{object});
+    return made;
 }
 
 bool CDecodeStep::CreateDecoder() {

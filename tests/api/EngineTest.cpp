@@ -7,6 +7,8 @@
 #include "CallNotes.h"
 #include "EngineHost.h"
 #include "HostEncoder.h"
+#include "IKivVideoTransport.h"
+#include "KivSourceChannelConfig.h"
 #include "KivTesting.h"
 
 namespace kivtest {
@@ -28,9 +30,11 @@ KivPtr<IKivVideoSourceChannel> MakeSender(IKivEngine& engine, uint32_t source_id
 }
 
 KivPtr<IKivVideoListenChannel> MakeReceiver(IKivEngine& engine, uint32_t source_id,
-                                            IKivVideoSampleAllocator* pool = nullptr) {
+                                            IKivVideoSampleAllocator* pool = nullptr,
+                                            uint32_t thread_mode = kOwnThread,
+                                            uint32_t video_type = zel::ZelI420) {
     KivPtr<IKivVideoListenChannel> channel;
-    EXPECT_EQ(engine.CreateVideoListenChannel(source_id, kOwnThread, zel::ZelI420, KIV_CODEC_H264, 0, pool,
+    EXPECT_EQ(engine.CreateVideoListenChannel(source_id, thread_mode, video_type, KIV_CODEC_H264, 0, pool,
                                               channel.Out()),
               ZEL_S_OK);
     return channel;
@@ -117,6 +121,22 @@ TEST_F(EngineTest, ANumberLeadsToOneChannel) {
     EXPECT_EQ(engine->HandleKeyFrameLost(1), ZEL_E_FAIL);
 }
 
+TEST_F(EngineTest, AHostMayUseAChannelInTheCallsThatItsEndMakes) {
+    DirectLink link;
+    const KivPtr<IKivEngine> engine = MakeEngine();
+    IKivVideoListenChannel* const receiver = MakeReceiver(*engine, 1).Detach();
+    receiver->SetRTPChannel(&link);
+    ASSERT_EQ(receiver->Start(), ZEL_S_OK);
+    int calls = 0;
+    link.on_receiver_gone = [&] {
+        ASSERT_EQ(++calls, 1);
+        const KivPtr again(receiver);
+        EXPECT_EQ(receiver->Stop(), ZEL_S_OK);
+    };
+    EXPECT_EQ(engine->DestroyVideoListenChannel(1), ZEL_S_OK);
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(EngineTest, ItsEndReleasesWhatWasNotDestroyed) {
     DirectLink link;
     KivPtr<IKivEngine> engine = MakeEngine();
@@ -173,6 +193,60 @@ TEST_F(EngineTest, PicturesComeWheneverTheLibraryStartsAndEnds) {
     EXPECT_EQ(window->newest->GetVideoFormat(&format), ZEL_S_OK);
     EXPECT_EQ(format.height, 180u);
     window->newest.Reset();
+}
+
+TEST_F(EngineTest, AReceiveChannelGivesPicturesAsItWasAskedTo) {
+    const KivPtr<IKivEngine> engine = MakeEngine();
+    const auto camera_pool = MakePool();
+    for (const uint32_t thread_mode : {0u, kOwnThread}) {
+        SCOPED_TRACE(thread_mode);
+        DirectLink link;
+        std::atomic<std::thread::id> sending;
+        link.on_unit = [&] { sending = std::this_thread::get_id(); };
+        const KivPtr window(new PictureCounter);
+        const auto pool = MakePool();
+        const auto receiver = MakeReceiver(*engine, 1, pool.Get(), thread_mode, zel::ZelNV12);
+        receiver->SetRTPChannel(&link);
+        receiver->AppendVideoDeliverer(window.Get());
+        ASSERT_EQ(receiver->Start(), ZEL_S_OK);
+        const auto sender = MakeSender(*engine, 1);
+        ASSERT_EQ(StartSending(*sender, link), ZEL_S_OK);
+        uint32_t time = 1000;
+        ASSERT_TRUE(ShowPictures(*sender, *camera_pool, *window, 2, time));
+        EXPECT_EQ(window->video_type, zel::ZelNV12);
+        EXPECT_EQ(window->thread.load() == sending.load(), thread_mode == 0);
+        EXPECT_GT(CountOf(pool), 2u) << "the pictures are of another pool";
+    }
+}
+
+class Transport final : public CPnUnknown<IKivVideoTransport> {
+public:
+    KivResult OnEncodedUnit(const KivVideoFormat*, const uint8_t*, uint32_t length, uint32_t) override {
+        bytes += length;
+        return ZEL_S_OK;
+    }
+    uint32_t bytes = 0;
+};
+
+TEST_F(EngineTest, ASendChannelWithAnApplicationTypeFeedsItsTransport) {
+    const KivPtr<IKivEngine> engine = MakeEngine();
+    const KivPtr transport(new Transport);
+    KivPtr<IKivVideoSourceChannel> sender;
+    KivTesting::KeepLog(2);
+    ASSERT_EQ(engine->CreateVideoSourceChannel(1, 1, KIV_SOURCE_FILE, transport.Get(), sender.Out()), ZEL_S_OK);
+    EXPECT_NE(KivTesting::TakeLog().find("eType=" + std::to_string(KIV_SOURCE_FILE)), std::string::npos);
+    KivSourceChannelConfig config = KivDefaultSourceConfig();
+    config.width = 320;
+    config.height = 180;
+    config.output_num = 1;
+    config.outputs[0].kind = kKivRelayedUnit;
+    config.outputs[0].codec_type = KIV_CODEC_H264;
+    config.outputs[0].width = 320;
+    config.outputs[0].height = 180;
+    ASSERT_EQ(sender->SetConfigParams(&config), ZEL_S_OK);
+    ASSERT_EQ(sender->StartSend(), ZEL_S_OK);
+    sender->DeliverImage(MakeCameraPicture(*MakePool(), 320, 180, 1000).Get());
+    EXPECT_GT(transport->bytes, 0u) << "within the call, on this thread";
 }
 
 // Codes nothing and notes what a channel asks of it.
@@ -280,21 +354,10 @@ TEST_F(EngineTest, TwoThreadsThatMakeANumberAtOnceShareItsChannel) {
     EXPECT_EQ(engine->HandleKeyFrameLost(1), ZEL_E_FAIL);
 }
 
-// Calls the engine from within everything that it hears.
-class CallingHost final : public IKivVideoSourceChannelNotifySink, public IKivVideoListenChannelNotifySink {
+// Does the same in everything that it hears.
+class CalledHost final : public IKivVideoSourceChannelNotifySink, public IKivVideoListenChannelNotifySink {
 public:
-    explicit CallingHost(IKivEngine& engine) : m_engine(engine) {}
-
-    void CallBack() {
-        ++heard;
-        const uint32_t number = heard % 2 + 1;
-        const uint32_t words[4]{};
-        m_engine.HandleKeyFrameLost(number);
-        m_engine.UpdateUpLinkStat(number, words);
-        if (heard % 8 != 0) return;
-        MakeSender(m_engine, number);  // perhaps the last reference goes here
-        MakeReceiver(m_engine, number);
-    }
+    explicit CalledHost(std::function<void()> on_call) : m_on_call(std::move(on_call)) {}
 
     KivResult OnSourceParameterChanged(uint32_t, uint32_t, uint64_t) override { return Heard(); }
     KivResult OnRequiredBandwidthChanged(uint32_t, uint32_t, uint32_t) override { return Heard(); }
@@ -323,15 +386,13 @@ public:
     KivResult OnVideoOverlapShareFramePos(const int32_t[7], const int32_t*) override { return Heard(); }
     KivResult OnDetectFlickering(bool, uint32_t, uint32_t, uint32_t) override { return Heard(); }
 
-    std::atomic<uint32_t> heard{0};
-
 private:
     KivResult Heard() {
-        CallBack();
+        m_on_call();
         return ZEL_S_OK;
     }
 
-    IKivEngine& m_engine;
+    const std::function<void()> m_on_call;
 };
 
 TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
@@ -341,8 +402,19 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     DirectLink links[2];
     std::atomic<uint32_t> calls{0};
     KivPtr<IKivEngine> engine = MakeEngine();
-    CallingHost host(*engine);
-    for (DirectLink& link : links) link.on_unit = [&] { host.CallBack(); };  // with the encoder lock held
+    std::atomic<uint32_t> heard{0};
+    const auto call_engine = [&] {
+        const uint32_t count = ++heard;
+        const uint32_t number = count % 2 + 1;
+        const uint32_t words[4]{};
+        engine->HandleKeyFrameLost(number);
+        engine->UpdateUpLinkStat(number, words);
+        if (count % 8 != 0) return;
+        MakeSender(*engine, number);  // perhaps the last reference goes here
+        MakeReceiver(*engine, number);
+    };
+    CalledHost host(call_engine);
+    for (DirectLink& link : links) link.on_unit = call_engine;  // with the encoder lock held
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
 
     const auto run = [&](uint32_t seed) {
@@ -380,7 +452,7 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     std::vector<std::thread> threads;
     for (uint32_t i = 0; i < 6; ++i) threads.emplace_back(run, i + 1);
     for (std::thread& thread : threads) thread.join();
-    EXPECT_GT(host.heard, 0u);
+    EXPECT_GT(heard, 0u);
     EXPECT_GT(calls, 0u);
     EXPECT_GT(links[0].units + links[1].units, 0u);
 

@@ -6,6 +6,8 @@
 #include "IKivVideoCapDevice.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
+#include "MakeAllocator.h"
+#include "SilentDecoderSink.h"
 
 namespace kivtest {
 namespace {
@@ -189,6 +191,35 @@ TEST(Exports, AnswerTheSameBeforeDuringAndAfterTheLibraryRuns) {
     check_all("started");
     ASSERT_EQ(TorvaKivUninit(), ZEL_S_OK);
     check_all("after shut-down");
+}
+
+// Whoever made a thing ends it: the leak checker would see the rest.
+TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
+    const KivTestScope scope;
+    for (const uint32_t version : {0x8101u, 0x0101u}) {
+        void* framework = nullptr;
+        ASSERT_EQ(KivCreateVP(&framework, version), 0);
+        EXPECT_NE(framework, nullptr);
+        EXPECT_EQ(KivDestroyVP(framework, version), 0);
+    }
+    kivLjbig2::ikiv_jbig2Dec* mask_decoder = nullptr;
+    ASSERT_EQ(createKivJbig2Dec(&mask_decoder), 0);
+    EXPECT_EQ(deleteKivJbig2Dec(mask_decoder), 0);
+    kivLjbig2::ikiv_jbig2Enc* mask_encoder = nullptr;
+    ASSERT_EQ(createKivJbig2Enc(&mask_encoder), 0);
+    EXPECT_EQ(deleteKivJbig2Enc(mask_encoder), 0);
+
+    SilentDecoderSink sink;
+    IKivDecoder* const decoder =
+        TorvaKivCreateVideoDecoder(zel::ZelI420, KIV_CODEC_H264, 0, &sink, MakeAllocator().Get());
+    ASSERT_NE(decoder, nullptr);
+    decoder->AddRef();
+    TorvaKivDestroyVideoDecoder(decoder);
+    EXPECT_EQ(decoder->Release(), 0u);
+    KivPtr<IKivVideoColorspaceConverter> converter;
+    EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
+    KivPtr<IKivEncodeController> controller;
+    EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
 }
 
 TEST(Exports, FoldersAreKeptAsTheirReadersWantThem) {

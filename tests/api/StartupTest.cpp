@@ -1,31 +1,14 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstring>
-#include <new>
 #include <thread>
 
 #include "EngineHost.h"
+#include "FailingAllocation.h"
 #include "KivCapFramework.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
 #include "objbase.h"
-
-namespace {
-
-std::atomic<bool> g_no_memory{false};
-
-}  // namespace
-
-// The engine's allocations that may fail come here, too.
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-    if (g_no_memory) return nullptr;
-    try {
-        return ::operator new(size);
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
-}
 
 namespace kivtest {
 namespace {
@@ -68,19 +51,18 @@ TEST_F(StartupTest, AFailedStartCanBeRepeated) {
     EXPECT_EQ(TorvaKivInit(0), ZEL_E_FAIL);
     EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL) << "nothing was started";
 
-    g_no_memory = true;
-    const KivResult without_pool = TorvaKivInit(0);
-    IKivEngine* engine = nullptr;
-    g_no_memory = false;
-    EXPECT_EQ(without_pool, ZEL_E_OUTOFMEMORY);
+    {
+        const FailingAllocation pool(0);
+        EXPECT_EQ(TorvaKivInit(0), ZEL_E_OUTOFMEMORY);
+    }
     EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL);
     std::thread([] { EXPECT_EQ(TorvaKivInitThreadContext(), ZEL_S_OK); }).join();
     EXPECT_EQ(TorvaKivInitThreadContext(), ZEL_S_OK) << "the failed start ended COM on its thread";
     EXPECT_EQ(TorvaKivUninitThreadContext(), ZEL_S_OK);
 
     EXPECT_EQ(TorvaKivInit(0), ZEL_S_OK);
-    EXPECT_EQ(TorvaKivCreateEngine(&engine), ZEL_S_OK);
-    engine->Release();
+    KivPtr<IKivEngine> engine;
+    EXPECT_EQ(TorvaKivCreateEngine(engine.Out()), ZEL_S_OK);
     EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
 }
 

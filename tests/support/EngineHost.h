@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <thread>
 
 #include "CPnUnknown.h"
 #include "KivClient.h"
@@ -33,11 +34,13 @@ public:
         return m_sink->OnRecvMediaData(&unit, &m_number);
     }
     void SetRecvSink(qrtp::IMediaDataRecvSink* sink) override {
+        if (!sink && on_receiver_gone) on_receiver_gone();
         const std::lock_guard guard(m_lock);
         m_sink = sink;
     }
 
     std::function<void()> on_unit;  // on the sending channel's thread
+    std::function<void()> on_receiver_gone;
     std::atomic<uint32_t> references{0};
     std::atomic<uint32_t> units{0};
 
@@ -56,6 +59,8 @@ public:
         sample->GetVideoFormat(&format);
         const std::lock_guard guard(m_lock);
         width = format.width;
+        video_type = format.video_type;
+        thread = std::this_thread::get_id();
         newest = KivPtr(sample);
         ++m_pictures;
         m_changed.notify_all();
@@ -72,7 +77,9 @@ public:
     }
 
     std::atomic<uint32_t> width{0};
-    KivPtr<IKivVideoSample> newest;  // for when no more come
+    std::atomic<uint32_t> video_type{0};
+    std::atomic<std::thread::id> thread{};  // that brought it
+    KivPtr<IKivVideoSample> newest;         // for when no more come
 
 private:
     std::mutex m_lock;

@@ -34,7 +34,7 @@ bool CKivVideoSample::Prepare(const KivVideoFormatEx& format, uint32_t size) {
 
 // The pool keeps a reference while the sample is free, and hands it to the next user.
 void CKivVideoSample::OnLastRelease() {
-    AddRef();
+    BeginAnew();
     m_pool->Recycle(this);
 }
 

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "CKivEncoderCreateParam.h"
+#include "EngineHost.h"
+#include "FailingAllocation.h"
+#include "KivClientSettings.h"
+#include "KivTesting.h"
+#include "SilentDecoderSink.h"
+
+namespace kivtest {
+namespace {
+
+class SilentEncoderSink final : public IKivEncoderSink {
+public:
+    void OnEncodeParamChanged(uint32_t, uint32_t, float, uint32_t, uint32_t, float) override {}
+    void OnCaptureFrameRateChanged(float) override {}
+    void OnEncoderOutputBytesInfo(const KivOutputBytesInfo*) override {}
+    void OnEncoderIDRFrame(uint32_t, uint32_t) override {}
+    void OnEncodeContentChanged(uint32_t, uint32_t) override {}
+};
+
+// Whatever allocation fails, the host gets an answer and no exception, and nothing is left behind.
+TEST(Memory, FactoriesAnswerWhenItIsShort) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(-1);
+    KivPtr<IKivEngine> engine;
+    ASSERT_EQ(TorvaKivCreateEngine(engine.Out()), ZEL_S_OK);
+    KivEncodeParam record{};
+    record.mode_num = record.stream_count = 1;
+    record.encode_width[0] = 320;
+    record.encode_height[0] = 180;
+    record.encode_frame_rate[0] = 30;
+    record.max_target_bitrate[0] = record.max_bitrate[0] = 300'000;
+    record.uProfileLevelIdc[0] = 66 << 16 | 31;
+    SilentEncoderSink encoder_sink;
+    SilentDecoderSink decoder_sink;
+    const auto make_encoder = [&](uint32_t ware_type) {
+        const CKivEncoderCreateParam create{};
+        return TorvaKivCreateVideoEncoder(&record, &ware_type, &encoder_sink, &create);
+    };
+
+    const struct {
+        const char* what;
+        std::function<IPnUnknown*()> make;  // null: not made
+    } cases[] = {
+        {"engine",
+         [] {
+             KivPtr<IKivEngine> made;
+             TorvaKivCreateEngine(made.Out());
+             return made.Detach();
+         }},
+        {"send channel",
+         [&] {
+             KivPtr<IKivVideoSourceChannel> made;
+             engine->CreateVideoSourceChannel(1, 0, KIV_SOURCE_VIDEO, nullptr, made.Out());
+             return made.Detach();
+         }},
+        {"receive channel",
+         [&] {
+             KivPtr<IKivVideoListenChannel> made;
+             engine->CreateVideoListenChannel(1, 1, zel::ZelI420, KIV_CODEC_H264, 0, nullptr, made.Out());
+             return made.Detach();
+         }},
+        {"encoder", [&] { return make_encoder(0); }},
+        {"multi encoder", [&] { return make_encoder(2); }},
+        {"decoder",
+         [&] { return TorvaKivCreateVideoDecoder(zel::ZelI420, KIV_CODEC_H264, 0, &decoder_sink, nullptr); }}};
+    for (const auto& one : cases) {
+        IPnUnknown* made = nullptr;
+        bool failed = true;
+        for (int successes = 0; failed; ++successes) {
+            if (made) made->Release();  // without what failed
+            {
+                const FailingAllocation allocation(successes);
+                ASSERT_NO_THROW(made = one.make()) << one.what << ", allocation " << successes;
+            }
+            failed = FailingAllocation::Failed();
+        }
+        ASSERT_NE(made, nullptr) << one.what;
+        made->Release();
+    }
+    // The object that is asked for cameras
+    IKivEnumVideoCapDevice* cameras = nullptr;
+    const FailingAllocation allocation(0);
+    EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, &cameras), ZEL_E_PLATFORM);
+}
+
+}  // namespace
+}  // namespace kivtest
