@@ -6,9 +6,13 @@ namespace torva {
 
 bool CKivDumpStream::IsWanted() {
     if (CKivDataDumpManager::IsDataDumpFlagSet(m_flag)) return true;
+    Close();
+    return false;
+}
+
+void CKivDumpStream::Close() {
     m_file.reset();
     m_opened.reset();
-    return false;
 }
 
 CKivDataDumpFile* CKivDumpStream::Open(std::string_view name) {
@@ -26,8 +30,7 @@ void CKivDumpStream::EndPicture() {
     if ((m_limit.pictures != 0 && m_pictures >= m_limit.pictures) ||
         (m_limit.ms != 0 && KivNowMs() - *m_opened > m_limit.ms)) {
         CKivDataDumpManager::ClearDataDumpFlag(m_flag);
-        m_file.reset();
-        m_opened.reset();
+        Close();
     }
 }
 

@@ -20,6 +20,7 @@ public:
     bool IsWanted();
     CKivDataDumpFile* Open(std::string_view name);  // null: can't be written, which isn't tried again
     void EndPicture();                              // or unit
+    void Close();                                   // the next picture opens another file
 
 private:
     KivDataDumpFlag m_flag;

@@ -135,7 +135,7 @@ CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stam
 
     m_clock.Advance(time_stamp);
     const aom_image_t image = Wrap(picture);
-    Check(aom_codec_encode(&m_codec, &image, m_clock.GetTime(), m_clock.GetDistance(),
+    Check(aom_codec_encode(&m_codec, &image, m_clock.GetTime(), m_clock.GetLength(),
                            key ? AOM_EFLAG_FORCE_KF : 0));
     aom_codec_iter_t position = nullptr;
     while (const aom_codec_cx_pkt_t* packet = aom_codec_get_cx_data(&m_codec, &position)) {

@@ -3,27 +3,37 @@
 #include <algorithm>
 #include <cstdint>
 
-// The times that libaom gets. Its rate control takes each distance between two pictures for the frame rate:
-// with a camera's own times one gap misleads it for a second, and jitter makes it send far too much. So all
-// pictures lie a smoothed distance apart, also where the clock behind them falls back.
+// The times that libaom gets. Its rate control takes the distance between two pictures for the frame rate, and
+// a camera's own times mislead it: with jitter and after gaps it sends far too much. So the distances are
+// smoothed, also where the clock behind them falls back.
 class CPictureClock {
 public:
     void Advance(uint64_t time_stamp) {
-        m_time += m_distance;
         const uint64_t step = time_stamp - m_last;
         m_last = time_stamp;
-        if (m_pictures++ == 0 || step == 0 || step > kSecond) return;
-        m_distance += (static_cast<int64_t>(step) - m_distance) / std::min<int64_t>(m_pictures, 16);
+        if (m_pictures++ > 0 && step > 0 && step <= kSecond) {
+            Follow(m_steady, step, 16);
+            Follow(m_quick, step, 4);
+        }
+        // Each picture gets the bits of the shorter one. So neither a pause nor a camera that has become faster
+        // makes the next pictures too large.
+        m_end += std::min(m_steady, m_quick);
     }
 
-    int64_t GetTime() const { return m_time; }
-    int64_t GetDistance() const { return m_distance; }  // to the next picture
+    int64_t GetTime() const { return m_end - GetLength(); }
+    // libaom averages the frame rate over a further second, unless a picture is much shorter than the distance.
+    int64_t GetLength() const { return m_pictures == 1 ? m_end : 1; }
 
     static constexpr int kSecond = 90000;
 
 private:
+    void Follow(int64_t& distance, uint64_t step, int64_t inertia) const {
+        distance += (static_cast<int64_t>(step) - distance) / std::min(m_pictures - 1, inertia);
+    }
+
     int64_t m_pictures = 0;
     uint64_t m_last = 0;
-    int64_t m_time = 0;
-    int64_t m_distance = kSecond / 30;
+    int64_t m_end = 0;  // of the newest picture
+    int64_t m_steady = kSecond / 30;
+    int64_t m_quick = kSecond / 30;
 };

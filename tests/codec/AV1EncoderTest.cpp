@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "AV1Judge.h"
+#include "BrovAV1ParserContext.h"
+#include "CKivAV1Encoder.h"
 #include "CodecSession.h"
 #include "ColorPicture.h"
 #include "LoadedLibrary.h"
@@ -156,7 +158,9 @@ TEST_F(AV1Encoding, ShowsPagesOfTextInTheirColours) {
 TEST_F(AV1Encoding, DecodesWithoutItsUpperTemporalLayer) {
     const auto encoder = Make({640, 360, 800000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
+    KivTesting::FailNext("av1_encoder_run", AV1_RUN_AGAIN, 3);  // a job in several steps
     Run(*encoder, 20);
+    ASSERT_EQ(m_owner.streams[0].size(), 20u);
     AV1Judge whole, base;
     for (const AccessUnit& unit : m_owner.streams[0]) {
         const auto shown = whole.Decode(unit.bytes);
@@ -208,7 +212,9 @@ TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
     }
     EXPECT_GT(m_owner.streams[0].size(), count * 0.9);
     for (size_t second = 2; second + 2 < passed / 1000; ++second) {
-        EXPECT_LT((bytes[second] + bytes[second + 1]) * 4, kBitrate * 1.2) << second;
+        const size_t rate = (bytes[second] + bytes[second + 1]) * 4;
+        EXPECT_LT(rate, kBitrate * 1.2) << second;
+        EXPECT_GT(rate, kBitrate * 0.6) << second;
     }
 }
 
@@ -245,6 +251,77 @@ TEST_F(AV1Encoding, CodesSharedWindowsOfAnyWidthAndType) {
     }
 }
 
+TEST_F(AV1Encoding, ScalesSharedScreensThatAreTooLarge) {
+    const auto encoder = Make({640, 360, 4000000}, KIV_SOURCE_SHARE);
+    ASSERT_TRUE(encoder);
+    Set(*encoder, ENCODER_CONFIG_AV1_RGB_ENCODING, 1);
+    for (const uint32_t type : {zel::ZelRGBA32, zel::ZelNV12}) {  // the second can't be coded as RGB
+        m_owner.streams.clear();
+        encoder->EncodeKeyFrame(1, -1);
+        ASSERT_EQ(Encode(*encoder, MakePage(type, 800, 450).Get()), ZEL_S_OK);
+        ASSERT_EQ(m_owner.streams[0].size(), 1u);
+        const AccessUnit& unit = m_owner.streams[0].back();
+        EXPECT_EQ(unit.last.width, 640u);
+        if (type == zel::ZelRGBA32) {
+            auto shown = AV1Judge().DecodeRgb(unit.bytes);
+            ASSERT_TRUE(shown);
+            EXPECT_TRUE(ShowsEdges(View(*shown)));
+        } else {
+            auto shown = AV1Judge().Decode(unit.bytes);
+            ASSERT_TRUE(shown);
+            EXPECT_TRUE(ShowsEdges(View(*shown)));
+        }
+    }
+}
+
+TEST_F(AV1Encoding, FollowsWhatIsSetInMidCall) {
+    KivEncodeParam record = RecordOf({320, 180, 300000});
+    const auto encoder = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+    ASSERT_TRUE(encoder);
+    const auto run = [&](int count) -> const KivEncodedOutput& {
+        Run(*encoder, count, 320, 180);
+        return m_owner.streams[0].back().last;
+    };
+    const KivEncodedOutput& camera = run(2);
+    EXPECT_EQ(camera.frame_idc, 17u);
+    EXPECT_EQ(camera.max_temporal_id, 1u);
+    EXPECT_EQ(camera.tu_last, 1u);
+    EXPECT_EQ(camera.av1_word264, 5u);  // the speed
+    EXPECT_TRUE(std::string_view(camera.encoder_text).starts_with("aom "));
+
+    // A speed waits for the next change of something else.
+    const int32_t speed = 3;
+    int32_t told = 0;
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED, &speed), ZEL_S_OK);
+    EXPECT_EQ(encoder->GetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED, &told), ZEL_S_OK);
+    EXPECT_EQ(told, 3);
+    EXPECT_EQ(run(1).av1_word264, 5u);
+    const KivVideoStrategy strategy{1, 5};
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &strategy), ZEL_S_OK);
+    EXPECT_EQ(run(1).av1_word264, 3u);
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, nullptr), ~0u);
+
+    record.vids[0] = {2, {7, 8}};
+    record.encode_frame_rate[0] = 10;
+    EXPECT_EQ(encoder->SetEncodeParam(&record), ZEL_S_OK);
+    const KivEncodedOutput& slow = run(30);
+    EXPECT_EQ(slow.vid_count, 2u);
+    EXPECT_EQ(slow.vids[1], 8u);
+    const size_t count = m_owner.streams[0].size();
+    EXPECT_LT(count, 20u);
+    // Key frames don't wait until a picture is due.
+    for (size_t i = 1; i <= 3; ++i) {
+        encoder->EncodeKeyFrame(1, -1);
+        EXPECT_EQ(run(1).frame_type, static_cast<uint32_t>(KIV_FRAME_IDR));
+        EXPECT_EQ(m_owner.streams[0].size(), count + i);
+    }
+
+    SetSource(*encoder, KIV_SOURCE_SHARE);
+    m_owner.streams.clear();
+    EXPECT_EQ(run(6).max_temporal_id, 0u);
+    EXPECT_EQ(GetMetadata(m_owner.streams[0][0].bytes), "6=100 ");
+}
+
 TEST_F(AV1Encoding, ScalesOnlyWhereItMay) {
     const auto encoder = Make({640, 360, 1000000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
@@ -263,11 +340,30 @@ TEST_F(AV1Encoding, ScalesOnlyWhereItMay) {
         ASSERT_TRUE(shown);
         EXPECT_EQ(shown->width, coded_width) << width;
         EXPECT_EQ(shown->height, coded_height) << width;
-        // Bars are without colour.
-        if (width == 1280 && height == 1024) {
-            EXPECT_NEAR(*shown->Plane(1), 128, 3);
-        }
     }
+
+    // Bars are without colour, and the colour begins with the picture.
+    Picture plain(1280, 1024);
+    std::fill_n(plain.Plane(0), 1280 * 1024, uint8_t{120});
+    std::fill_n(plain.Plane(1), 1280 * 1024 / 2, uint8_t{60});
+    encoder->EncodeKeyFrame(1, -1);
+    ASSERT_EQ(CallTest::Encode(*encoder, plain, m_time++), ZEL_S_OK);
+    const auto shown = AV1Judge().Decode(m_owner.streams[0].back().bytes);
+    ASSERT_TRUE(shown);
+    const uint8_t* const luma = shown->Plane(0) + 180 * 640 + 94;
+    const uint8_t* const chroma = shown->Plane(1) + 90 * 320 + 47;
+    EXPECT_NEAR(luma[-1], 0, 25);
+    EXPECT_NEAR(luma[0], 120, 25);
+    EXPECT_NEAR(chroma[-1], 128, 15);
+    EXPECT_NEAR(chroma[0], 60, 15);
+
+    const KivEncodeParam record = RecordOf({640, 360, 1000000});
+    encoder->Uninit();
+    ASSERT_EQ(encoder->Init(&record, &m_owner), ZEL_S_OK);
+    encoder->SetDataSink(&m_owner);
+    m_owner.streams.clear();
+    Run(*encoder, 1, 1280, 720);
+    EXPECT_TRUE(m_owner.streams.empty());
 }
 
 TEST_F(AV1Encoding, ShowsTheNextPictureAfterAFailure) {
@@ -319,6 +415,106 @@ TEST_F(AV1Encoding, LeavesNothingBehindWhenItCanNotStart) {
         Run(*kept, 2, 320, 180);
         kept.Reset();
         EXPECT_FALSE(IsLibraryLoaded("libqorenc.dll"));
+    }
+}
+
+TEST_F(AV1Encoding, CarriesRegionsAndMasksOnce) {
+    const auto encoder = Make({640, 360, 1000000}, KIV_SOURCE_VIDEO);
+    ASSERT_TRUE(encoder);
+    const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
+    const CodecROIRecord regions{2, people, 0, 640, 360, 1};
+    const CodecImmersivePosition place{0, 100, 50, 320, 180, 1920, 1080};
+    Bytes mask_bytes(400);
+    std::iota(mask_bytes.begin(), mask_bytes.end(), uint8_t{0});
+    const CodecImmersiveMask mask{0, 0, mask_bytes.data(), 400, 160, 90, 0, {}};
+    const CodecImmersiveRecord record{19, &place, &mask};
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record), ZEL_S_OK);
+    KivTesting::FailNext("av1_encoder_run", 5);
+    EXPECT_EQ(CallTest::Encode(*encoder, MakePicture(640, 360, 0), m_time++), ZEL_E_VIDEO_AV1_ENCODE);
+
+    BrovAV1ParserContext parser;
+    parser.SetUp({640, 360, true, {}});
+    const auto parse = [&]() -> const FrameMetadata& {
+        Run(*encoder, 1);
+        Bytes unit = {0, 0, 0, 1};
+        const Bytes& coded = m_owner.streams[0].back().bytes;
+        unit.insert(unit.end(), coded.begin(), coded.end());
+        EXPECT_EQ(parser.ParseMetadataOBU(unit), BrovAV1ParserContext::Ok);
+        return parser.Results();
+    };
+    const FrameMetadata& found = parse();
+    ASSERT_TRUE(found.has_rect_info);
+    EXPECT_EQ(found.rect_info.x, 100u);
+    EXPECT_EQ(found.rect_info.share_height, 1080u);
+    EXPECT_TRUE(std::ranges::equal(found.rect_info.mask, mask_bytes));
+    ASSERT_TRUE(found.has_meta_info);
+    ASSERT_EQ(found.region_count, 2u);
+    EXPECT_NEAR(found.regions[1].x, 120, 1);
+    EXPECT_NEAR(found.regions[1].height, 40, 1);
+    EXPECT_FALSE(parse().has_rect_info);
+    EXPECT_FALSE(found.has_meta_info);
+}
+
+// Does something from inside one of its calls.
+class SteeringSink final : public IKivEncoderSink {
+public:
+    void OnEncodeParamChanged(uint32_t, uint32_t, float, uint32_t, uint32_t, float) override { On(0); }
+    void OnCaptureFrameRateChanged(float) override { On(1); }
+    void OnEncoderOutputBytesInfo(const KivOutputBytesInfo*) override { On(2); }
+    void OnEncoderIDRFrame(uint32_t, uint32_t) override { On(3); }
+    void OnEncodeContentChanged(uint32_t, uint32_t) override {}
+
+    static constexpr int kCalls = 4;
+    int awaited = 0;
+    std::function<void()> act;
+
+private:
+    void On(int call) {
+        if (call == awaited && act) std::exchange(act, nullptr)();
+    }
+};
+
+TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
+    const KivEncodeParam record = RecordOf({320, 180, 300000});
+    SteeringSink sink;
+    KivPtr<IKivEncoder> encoder;
+    const std::pair<std::function<void()>, bool> actions[] = {
+        {[&] { SetSource(*encoder, KIV_SOURCE_SHARE); }, true},
+        {[&] { Set(*encoder, ENCODER_CONFIG_RECREATE_ENCODER, 1); }, true},
+        {[&] { encoder->SetEncodeParam(&record); }, true},
+        {[&] {
+             encoder->Uninit();
+             encoder->Init(&record, &sink);
+             encoder->SetDataSink(&m_owner);
+         },
+         true},
+        {[&] { encoder->Uninit(); }, false},
+        {[&] { encoder.Reset(); }, false},
+    };
+    for (int call = 0; call < SteeringSink::kCalls; ++call) {
+        for (const auto& [act, goes_on] : actions) {
+            SCOPED_TRACE(testing::Message() << "call " << call << " action " << &act - &actions[0].first);
+            encoder = KivAdopt(CreateKivAV1Encoder(&record, &sink));
+            ASSERT_TRUE(encoder);
+            encoder->SetDataSink(&m_owner);
+            SetSource(*encoder, KIV_SOURCE_VIDEO);
+            sink.awaited = call;
+            sink.act = act;
+            for (int i = 0; i < 100 && sink.act; ++i) {  // of a slow camera
+                EXPECT_EQ(CallTest::Encode(*encoder.Get(), MakePicture(320, 180, i), m_time += 3), ZEL_S_OK);
+            }
+            ASSERT_FALSE(sink.act);
+            m_owner.streams.clear();
+            if (!encoder) continue;
+            encoder->EncodeKeyFrame(1, -1);
+            AV1Judge judge;
+            for (int i = 0; i < 2; ++i) {
+                CallTest::Encode(*encoder, MakePicture(320, 180, i), m_time += 3);
+                ASSERT_EQ(m_owner.streams[0].size(), goes_on ? i + 1u : 0u);
+                EXPECT_EQ(goes_on, goes_on && judge.Decode(m_owner.streams[0].back().bytes));
+            }
+        }
     }
 }
 

@@ -49,6 +49,42 @@ TEST_F(CodecDump, KeepsAHundredPicturesOfTheEncodersInput) {
               (Bytes{1, 0, 0, 0, 100, 0, 0, 0, 32, 0, 0, 0, 16, 0, 0, 0}));
 }
 
+TEST_F(CodecDump, KeepsWhatAV1EncodersGetAndGive) {
+    const auto encoder = MakeEncoder(MakeRecord({{64, 32, 50000}}, KIV_CODEC_AV1), m_owner);
+    CKivDataDumpManager::SetDataDumpFlag(KIV_DUMP_ENCODER_INPUT | KIV_DUMP_ENCODED_TO_RTP);
+    Run(*encoder, 3, 64, 32);
+    encoder->Uninit();  // ends the files
+
+    Bytes pictures;
+    for (int i = 0; i < 3; ++i) {
+        const Bytes picture = MakePicture(64, 32, i).data;
+        pictures.insert(pictures.end(), picture.begin(), picture.end());
+    }
+    EXPECT_EQ(Read("AV1EncoderInput_", "_dump.data"), pictures);
+
+    // An IVF file, as players read it.
+    Bytes file = {'D', 'K', 'I', 'F', 0, 0, 32, 0, 'A', 'V', '0', '1', 0, 0, 0, 0,
+                  232, 3,   0,   0,   1, 0, 0,  0, 0,   0,   0,   0,   0, 0, 0, 0};
+    for (const AccessUnit& unit : m_owner.streams[0]) {
+        const auto size = static_cast<uint32_t>(unit.bytes.size());
+        const Bytes header = {static_cast<uint8_t>(size),
+                              static_cast<uint8_t>(size >> 8),
+                              0,
+                              0,
+                              static_cast<uint8_t>(unit.time_stamp),
+                              0,
+                              0,
+                              0,
+                              0,
+                              0,
+                              0,
+                              0};
+        file.insert(file.end(), header.begin(), header.end());
+        file.insert(file.end(), unit.bytes.begin(), unit.bytes.end());
+    }
+    EXPECT_EQ(Read("OBU2RTP_layer_", "_dump.data"), file);
+}
+
 TEST_F(CodecDump, TellsWhenPicturesLeftTheDecoder) {
     const auto encoder = MakeEncoder(MakeRecord({{32, 16, 50000}}), m_owner);
     DecoderOwner shown;

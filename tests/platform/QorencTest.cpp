@@ -7,6 +7,7 @@
 #include "KivTesting.h"
 #include "LoadedLibrary.h"
 #include "QorencSession.h"
+#include "TextPage.h"
 
 namespace {
 
@@ -201,6 +202,7 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
                                {"jitter", 1500000, [&](int) { return 18 + static_cast<int>(random() % 31); }},
                                {"one in ten missing", 1500000, [](int i) { return i % 9 ? 33 : 67; }},
                                {"one in sixty missing", 800000, [](int i) { return i % 59 ? 33 : 67; }},
+                               {"pauses", 800000, [](int i) { return i % 40 ? 40 : 400; }},
                                {"falls back", 800000, [](int i) { return i % 50 ? 33 : -5000; }}}) {
         QorencEncoder encoder(m_library);
         encoder.SetBitrate(clock.bitrate);
@@ -224,26 +226,6 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
             EXPECT_GT(rate, 0.7) << clock.name << " from second " << from;
         }
     }
-}
-
-// Black letters on white that somebody types, a line of them already there.
-Picture MakeTextPage(int width, int height, int letters) {
-    Picture page(width, height);
-    std::fill_n(page.Plane(0), width * height, uint8_t{235});
-    std::fill_n(page.Plane(1), width * height / 2, uint8_t{128});
-    std::minstd_rand random(1);
-    const int columns = width / 10 - 2;
-    for (int i = 0; i < letters && i / columns < height / 18 - 1; ++i) {
-        const uint32_t shape = random();
-        const int left = 10 + i % columns * 10;
-        const int top = 9 + i / columns * 18;
-        for (int y = 0; y < 12; ++y) {
-            for (int x = 0; x < 8; ++x) {
-                if (shape >> (y / 3 * 4 + x / 2) & 1) page.data[(top + y) * width + left + x] = 16;
-            }
-        }
-    }
-    return page;
 }
 
 TEST_F(QorencTest, ShowsEveryPictureOfATextPage) {

@@ -39,6 +39,12 @@ void CKivAV1Dumps::DumpInput(IKivVideoSample* sample) {
     m_input.EndPicture();
 }
 
+void CKivAV1Dumps::Close() {
+    m_input.Close();
+    m_output.Close();
+    m_begun = nullptr;
+}
+
 void CKivAV1Dumps::DumpOutput(const KivEncodedOutput& output) {
     if (!m_output.IsWanted()) {
         m_begun = nullptr;

@@ -16,6 +16,7 @@ public:
 
     void DumpInput(IKivVideoSample* sample);
     void DumpOutput(const KivEncodedOutput& output);  // as an IVF file
+    void Close();
 
 private:
     std::string MakeName(const char* start) const;

@@ -90,6 +90,7 @@ void CKivAV1Encoder::Close() {
     m_pPriorityGenerator.Reset();
     m_pInput.reset();
     m_pAllocator.Reset();
+    m_Dumps.Close();
     ResetSinks();
 }
 

@@ -54,6 +54,12 @@ KivResult CKivAV1Library::CreateEncoder(const AV1CallbackBlock& callbacks, AV1Pa
     return ZEL_S_OK;
 }
 
+int32_t CKivAV1Library::Run() {
+    int32_t result = AV1_RUN_AGAIN;
+    while (result == AV1_RUN_AGAIN) result = av1_encoder_run(m_encoder);
+    return result;
+}
+
 void CKivAV1Library::DestroyEncoder() {
     if (m_encoder) av1_encoder_destroy(std::exchange(m_encoder, nullptr));
 }

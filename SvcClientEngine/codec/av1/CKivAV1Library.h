@@ -25,7 +25,7 @@ public:
     bool HasEncoder() const { return m_encoder != nullptr; }
 
     int32_t Encode(const AV1ParamBlock& params) { return av1_encoder_encode(m_encoder, &params); }
-    int32_t Run() { return av1_encoder_run(m_encoder); }
+    int32_t Run();  // does one job to its end
     int32_t AddMetadata(uint32_t flag, uint32_t type, std::span<const uint8_t> payload) {
         return av1_encoder_add_private_metadata(m_encoder, flag, type, payload.data(), payload.size());
     }

@@ -19,7 +19,7 @@ uint32_t GetFrameType(uint32_t library_type) {
 }  // namespace
 
 void CKivAV1Output::Reserve() {
-    m_records.resize(1);
+    if (m_records.empty()) m_records.resize(1);
     m_records[0].units.reserve(kUsualSize);
     m_records[0].lengths.reserve(kUsualUnits);
     Clear();
