@@ -7,6 +7,7 @@
 #include "KivAbsent.h"
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
+#include "KivFactoryResult.h"
 #include "KivLog.h"
 #include "KivMFAllowList.h"
 #include "KivMFPlatform.h"
@@ -70,29 +71,9 @@ void ChooseFramework(Startup& startup, bool both_wanted) {
     state.init_cap_framework = KivChooseCapFramework(facts, both_wanted, state.init_cap_framework);
 }
 
-}  // namespace
-
-KivPtr<IKivVideoSampleAllocator> torva::KivGetSystemSamplePool() {
-    Startup& startup = GetStartup();
-    KivPtr<IKivVideoSampleAllocator> pool;
-    {
-        std::lock_guard lock(startup.pool_mutex);
-        pool = startup.pool;
-    }
-    if (!pool) CreateVideoSampleAllocator(kPoolAlignment, pool.Out());
-    return pool;
-}
-
-KivResult TorvaKivInit(uint32_t flags) {
-    KivLog(2, "TorvaKivInit(). begin");
-    Startup& startup = GetStartup();
-    std::lock_guard lock(startup.mutex);
-    if (startup.count != 0) {
-        ++startup.count;
-        KivLog(2, "TorvaKivInit(). inc ref");
-        return ZEL_S_OK;
-    }
-    ChooseFramework(startup, flags & 1);
+// The first start. A failure leaves Media Foundation and the hardware runtimes running, for the next one.
+KivResult StartUp(Startup& startup, bool both_wanted) {
+    ChooseFramework(startup, both_wanted);
     KivProcessState& state = KivGetProcessState();
     state.intel_runtime_exists = KivIntelMediaInit();
     if (!state.intel_runtime_exists) state.amd_runtime_exists = KivAmfMediaInit();
@@ -116,6 +97,31 @@ KivResult TorvaKivInit(uint32_t flags) {
     startup.count = 1;
     KivLog(2, "TorvaKivInit(). really done");
     return ZEL_S_OK;
+}
+
+}  // namespace
+
+KivPtr<IKivVideoSampleAllocator> torva::KivGetSystemSamplePool() {
+    Startup& startup = GetStartup();
+    KivPtr<IKivVideoSampleAllocator> pool;
+    {
+        std::lock_guard lock(startup.pool_mutex);
+        pool = startup.pool;
+    }
+    if (!pool) CreateVideoSampleAllocator(kPoolAlignment, pool.Out());
+    return pool;
+}
+
+KivResult TorvaKivInit(uint32_t flags) {
+    KivLog(2, "TorvaKivInit(). begin");
+    Startup& startup = GetStartup();
+    std::lock_guard lock(startup.mutex);
+    if (startup.count != 0) {
+        ++startup.count;
+        KivLog(2, "TorvaKivInit(). inc ref");
+        return ZEL_S_OK;
+    }
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return StartUp(startup, flags & 1); });
 }
 
 KivResult TorvaKivUninit() {

@@ -51,11 +51,15 @@ TEST_F(StartupTest, AFailedStartCanBeRepeated) {
     EXPECT_EQ(TorvaKivInit(0), ZEL_E_FAIL);
     EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL) << "nothing was started";
 
-    {
-        const FailingAllocation pool(0);
-        EXPECT_EQ(TorvaKivInit(0), ZEL_E_OUTOFMEMORY);
+    int successes = 0;
+    for (KivResult result = ZEL_E_OUTOFMEMORY; result != ZEL_S_OK; ++successes) {
+        const FailingAllocation allocation(successes);
+        result = TorvaKivInit(0);
+        ASSERT_TRUE(result == ZEL_E_OUTOFMEMORY || result == ZEL_S_OK) << successes;
     }
-    EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL);
+    EXPECT_GT(successes, 1);
+    EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
+    EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL) << "the failed ones started nothing";
     std::thread([] { EXPECT_EQ(TorvaKivInitThreadContext(), ZEL_S_OK); }).join();
     EXPECT_EQ(TorvaKivInitThreadContext(), ZEL_S_OK) << "the failed start ended COM on its thread";
     EXPECT_EQ(TorvaKivUninitThreadContext(), ZEL_S_OK);
