@@ -44,8 +44,8 @@ KivResult TorvaKivUninit();
 KivResult TorvaKivCreateEngine(torva::IKivEngine** out);
 KivResult KivCreateTranscoderEngine(torva::IKivTranscoderEngine** out);
 
-// Cameras; torva::setInjectHook replaces them. Format and allocator may be null. The only kind of notifier is
-// 0.
+// Cameras; torva::setInjectHook replaces them. The allocator may be null, and with DirectShow the format too.
+// The only kind of notifier is 0.
 KivResult TorvaKivCreateVideoCapEngine(torva::IKivVideoCapDevice* device, const torva::KivVideoFormat* format,
                                        torva::IKivVideoSampleAllocator* allocator,
                                        torva::IKivVideoCapEngine** out);

@@ -5,14 +5,22 @@
 
 #include "DeviceNews.h"
 #include "LocalFiles.h"
+#include "PictureKind.h"
 
 namespace {
 
 using Cameras = std::vector<std::shared_ptr<CCamera>>;
 
+// What programs find that set none.
+KivTesting::Camera MakeOrdinaryCamera() {
+    return {.formats = {{.subtype = FourLetters("YUY2"), .width = 640, .height = 480},
+                        {.subtype = FourLetters("NV12"), .width = 640, .height = 360},
+                        {.subtype = FourLetters("MJPG"), .width = 1280, .height = 720}}};
+}
+
 struct Table {
     std::mutex lock;
-    Cameras cameras{std::make_shared<CCamera>(KivTesting::Camera{})};  // guarded by lock
+    Cameras cameras{std::make_shared<CCamera>(MakeOrdinaryCamera())};  // guarded by lock
 };
 
 // Never destroyed: threads may still take pictures while the process ends.

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-// The cameras of this machine, as tests set them. Both capture systems show the same ones. At the start, and
-// after a KivTestScope, there is one ordinary camera.
+// The cameras of this machine, as tests set them. Both capture systems show the same ones. At the start there
+// is one with a few formats, after a KivTestScope a default `Camera`.
 namespace KivTesting {
 
 struct CameraFormat {
