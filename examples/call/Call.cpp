@@ -1,5 +1,5 @@
-// Ann and Ben see each other over a bad line. Each picture has a number; the call is good when new ones kept
-// arriving on both sides.
+// Ann and Ben see each other, or Ben sees Ann's screen, over a bad line. Each picture has a number; the call is
+// good when new ones kept arriving on both sides.
 
 #include <png.h>
 
@@ -10,13 +10,18 @@
 #include <string_view>
 #include <thread>
 
+#include "Camera.h"
 #include "Participant.h"
+#include "Screen.h"
+#include "ZelConfigHelper.h"
 
 namespace {
 
 struct Options {
     uint32_t seconds = 10;
     double loss = 0.02;
+    bool av1 = false;
+    bool share = false;
     bool hang_up = false;
     std::string folder = ".";
 };
@@ -24,8 +29,12 @@ struct Options {
 bool Read(int count, char** texts, Options& options) {
     for (int i = 1; i < count; ++i) {
         const std::string_view name = texts[i];
-        if (name == "--hang-up") {
-            options.hang_up = true;
+        bool* const flag = name == "--av1"       ? &options.av1
+                           : name == "--share"   ? &options.share
+                           : name == "--hang-up" ? &options.hang_up
+                                                 : nullptr;
+        if (flag) {
+            *flag = true;
             continue;
         }
         if (i + 1 == count) return false;
@@ -47,6 +56,7 @@ bool Read(int count, char** texts, Options& options) {
 struct Side {
     const char* name;
     Participant& participant;
+    const PictureSource& source;  // of what he sees
     RtpLink& incoming;
     Window::Seen seen{};
     RtpLink::Traffic traffic{};
@@ -56,11 +66,11 @@ struct Side {
         const Window::Seen before = std::exchange(seen, participant.GetSeen());
         const RtpLink::Traffic sent = std::exchange(traffic, incoming.GetTraffic());
         const uint32_t pictures = seen.new_pictures - before.new_pictures;
-        const double units = std::max<double>(traffic.units - sent.units, 1);
+        const double packets = std::max<double>(traffic.packets - sent.packets, 1);
         char text[64];
         std::snprintf(text, sizeof(text), "%4ux%-4u%2u/s %4.0fk %5.1f%% %4.0f ms", seen.format.width,
                       seen.format.height, pictures, (traffic.bytes - sent.bytes) * 8 / 1000.0,
-                      (traffic.lost - sent.lost) * 100 / units,
+                      (traffic.lost - sent.lost) * 100 / packets,
                       pictures ? double(seen.delays_ms - before.delays_ms) / pictures : 0);
         return text;
     }
@@ -68,9 +78,10 @@ struct Side {
     // New pictures kept arriving until the end, and most of them did.
     bool IsGood(uint64_t end) const {
         const uint64_t standstill = std::max(seen.longest_standstill_ms, end - seen.last_time);
-        if (standstill < 1000 && seen.new_pictures * 2000ull > end * Camera::kFrameRate) return true;
-        std::printf("bad: %s saw %u new pictures, and none for %.1f s\n", name, seen.new_pictures,
-                    standstill / 1000.0);
+        if (standstill < 1000 + source.GetLongestPause() && seen.new_pictures * 2 > source.GetTaken())
+            return true;
+        std::printf("bad: %s saw %u of %u pictures, and no new one for %.1f s\n", name, seen.new_pictures,
+                    source.GetTaken(), standstill / 1000.0);
         return false;
     }
 
@@ -89,28 +100,21 @@ struct Side {
     }
 };
 
-bool Call(const Options& options) {
-    const RtpLink::Line line{.loss = options.loss};
-    const KivPtr to_ben(new RtpLink(1, 100, line)), to_ann(new RtpLink(2, 200, line));
-    Participant ann(Camera(170), to_ben, to_ann), ben(Camera(90), to_ann, to_ben);
-    ann.SendFor(1280, 720);
-    ben.SendFor(1280, 720);
-    Side sides[]{{"Ann", ann, *to_ann}, {"Ben", ben, *to_ben}};
-
+// Both sides' lives until the call ends, told by the second. Returns how long it took.
+uint64_t Converse(const Options& options, Participant& ann, Participant& ben, Side (&sides)[2]) {
     std::printf("time  %-37s%s\n", "Ann sees", "Ben sees");
     const auto start = std::chrono::steady_clock::now();
-    const uint64_t end = options.seconds * uint64_t{1000};
     uint64_t now = 0;
-    for (uint64_t second = 1; now < end;) {
+    for (uint32_t second = 1; second <= options.seconds;) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         now = (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1);
         ann.Run(now);
         ben.Run(now);
-        if (now < second * 1000) continue;
+        if (now < second * 1000ull) continue;
         const std::string anns = sides[0].Tell(), bens = sides[1].Tell();
-        std::printf("%3llu s %-37s%s\n", static_cast<unsigned long long>(second), anns.c_str(), bens.c_str());
-        if (second % 5 == 0 && now < end) {
-            const bool smaller = second % 10 != 0;
+        std::printf("%3u s %-37s%s\n", second, anns.c_str(), bens.c_str());
+        if (second % 4 == 0 && second < options.seconds) {
+            const bool smaller = second % 8 != 0;
             std::printf("      %37sBen makes his window %s\n", "", smaller ? "smaller" : "larger");
             ann.SendFor(smaller ? 640 : 1280, smaller ? 360 : 720);
         }
@@ -118,14 +122,35 @@ bool Call(const Options& options) {
         std::fflush(stdout);
         ++second;
     }
+    return now;
+}
+
+bool Call(const Options& options) {
+    Camera anns_camera(170), bens_camera(90);
+    Screen anns_screen;
+    PictureSource& anns_source = options.share ? static_cast<PictureSource&>(anns_screen) : anns_camera;
+
+    // H.264 decoders guess the lost parts of a camera's picture. All else needs every packet.
+    const RtpLink::Line fast{.loss = options.loss}, safe{.loss = options.loss, .resends = 5};
+    const KivPtr to_ben(new RtpLink(1, 100, options.av1 || options.share ? safe : fast)),
+        to_ann(new RtpLink(2, 200, options.av1 ? safe : fast));
+
+    Participant ann(anns_source, bens_camera.GetType(), to_ben, to_ann),
+        ben(bens_camera, anns_source.GetType(), to_ann, to_ben);
+    for (Participant* side : {&ann, &ben}) {
+        if (options.av1) side->SendAV1();
+        side->SendFor(1280, 720);
+    }
+    Side sides[]{{"Ann", ann, bens_camera, *to_ann}, {"Ben", ben, anns_source, *to_ben}};
+    const uint64_t end = Converse(options, ann, ben, sides);
 
     bool good = true;
-    for (const Side& side : sides) good &= side.IsGood(now);
+    for (const Side& side : sides) good &= side.IsGood(end);
     const std::string anns = options.folder + "/ann-sees.png", bens = options.folder + "/ben-sees.png";
     const bool saved = sides[0].Save(anns) & sides[1].Save(bens);
-    std::printf("%s: %u of %llu pictures arrived", good ? "good" : "bad",
+    std::printf("%s: %u of %u pictures arrived", good ? "good" : "bad",
                 sides[0].seen.new_pictures + sides[1].seen.new_pictures,
-                static_cast<unsigned long long>(2 * now * Camera::kFrameRate / 1000));
+                sides[0].source.GetTaken() + sides[1].source.GetTaken());
     std::printf(saved ? "; see %s, %s\n" : "; not all could be saved\n", anns.c_str(), bens.c_str());
     return good && saved;
 }
@@ -135,9 +160,14 @@ bool Call(const Options& options) {
 int main(int count, char** texts) {
     Options options;
     if (!Read(count, texts, options)) {
-        std::puts("usage: Call [--seconds N] [--loss PERCENT] [--hang-up] [--folder FOR_PICTURES]");
+        std::puts(
+            "usage: Call [--av1] [--share] [--seconds N] [--loss PERCENT] [--hang-up] [--folder FOR_PICTURES]");
         return 2;
     }
+    // Cameras send AV1 only where the host's configuration says so.
+    zelStore::ZelConfigHelper configuration(zelStore::ZelConfigHelper::kToggles);
+    configuration.SetZelConfig(std::to_string(zelStore::EnableAV1MainVideo), options.av1,
+                               configuration.kOwnGroup, true, false);
     if (TorvaKivInit(0) != ZEL_S_OK) return 1;
     const bool good = Call(options);
     TorvaKivUninit();

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <stdexcept>
 
-#include "Camera.h"
 #include "KivClient.h"
+#include "PictureSource.h"
 #include "RtpLink.h"
 
 // Gets the pictures of the other side, reads their numbers and keeps the newest.
@@ -13,7 +13,7 @@ class Window final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
 public:
     struct Seen {  // since the call began
         uint32_t new_pictures = 0;
-        uint64_t delays_ms = 0;  // of all of them, from camera to window
+        uint64_t delays_ms = 0;  // of all of them, from source to window
         uint64_t last_time = 0;
         uint64_t longest_standstill_ms = 0;
         torva::KivVideoFormat format;
@@ -29,13 +29,14 @@ public:
     KivResult DeliverRawImage(const torva::VideoRawDataPack*) override { return ZEL_E_NOTIMPL; }
     // On the engine's decode thread.
     KivResult DeliverImage(torva::IKivVideoSample* sample) override {
-        const uint64_t now = m_now, newest_possible = now * Camera::kFrameRate / 1000;
-        const uint64_t number = newest_possible - static_cast<uint16_t>(newest_possible - ReadNumber(*sample));
+        const uint64_t now = m_now, newest_possible = now * PictureSource::kFrameRate / 1000;
+        const uint64_t number =
+            newest_possible - static_cast<uint16_t>(newest_possible - PictureSource::ReadNumber(*sample));
         const std::lock_guard lock(m_mutex);
         // A picture with errors may show an old number.
         if (number > newest_possible || number <= m_newest) return ZEL_S_OK;
         m_newest = number;
-        m_seen.delays_ms += now - number * 1000 / Camera::kFrameRate;
+        m_seen.delays_ms += now - number * 1000 / PictureSource::kFrameRate;
         if (m_seen.new_pictures++ > 0) {
             m_seen.longest_standstill_ms = std::max(m_seen.longest_standstill_ms, now - m_seen.last_time);
         }
@@ -51,17 +52,20 @@ private:
     Seen m_seen;
 };
 
-// One side of a call of two: an engine, a camera, a window, and what a host does between them. Times are in
-// milliseconds since the call began.
+// One side of a call of two: an engine, what it shows, a window, and what a host does between them. Times are
+// in milliseconds since the call began.
 class Participant final : private torva::IKivVideoListenChannelNotifySink {
 public:
-    Participant(const Camera& camera, const KivPtr<RtpLink>& outgoing, const KivPtr<RtpLink>& incoming)
-        : m_camera(camera), m_outgoing(outgoing), m_incoming(incoming) {
+    // `sees`: what the other side shows.
+    Participant(PictureSource& shows, torva::KivVideoSourceType sees, const KivPtr<RtpLink>& outgoing,
+                const KivPtr<RtpLink>& incoming)
+        : m_shows(shows), m_outgoing(outgoing), m_incoming(incoming) {
         Check(TorvaKivCreateEngine(m_engine.Out()));
-        Check(m_engine->CreateVideoSourceChannel(kSendId, 0, torva::KIV_SOURCE_VIDEO, nullptr, m_source.Out()));
-        torva::KivSourceInfo info{torva::KIV_SOURCE_VIDEO, Camera::kWidth, Camera::kHeight, Camera::kFrameRate};
+        Check(m_engine->CreateVideoSourceChannel(kSendId, 0, m_shows.GetType(), nullptr, m_source.Out()));
+        torva::KivSourceInfo info{m_shows.GetType(), PictureSource::kWidth, PictureSource::kHeight,
+                                  PictureSource::kFrameRate};
         Check(m_source->SetParams(torva::KIV_SOURCE_INFO, nullptr, &info, sizeof(info)));
-        const uint32_t largest_unit = 1200;  // fits a packet
+        const uint32_t largest_unit = RtpLink::kPacketSize;
         Check(m_source->SetParams(torva::KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0));
         torva::KivUplinkStat uplink{};
         uplink.bandwidth = 4'000'000;  // as the RTP stack measures it
@@ -71,6 +75,8 @@ public:
 
         Check(m_engine->CreateVideoListenChannel(kReceiveId, kDecodeOnThreads, zel::ZelI420,
                                                  torva::KIV_CODEC_H264, 0, nullptr, m_listener.Out()));
+        const uint32_t screen = sees == torva::KIV_SOURCE_SHARE;
+        Check(m_listener->SetParams(torva::KIV_IS_APPLICATION_SHARING, &screen, nullptr, 0));
         Check(m_listener->SetNotifySink(this));
         Check(m_listener->AppendVideoDeliverer(m_window.Get()));
         Check(m_listener->SetRTPChannel(incoming.Get()));
@@ -84,25 +90,33 @@ public:
         torva::KivVideoEncCapability& viewer = streams.stStream[0];
         viewer.uProfileLevelID = 66 << 16 | 31;  // H.264 baseline profile, level 3.1
         viewer.uMaxFS = (width + 15) / 16 * ((height + 15) / 16);
-        viewer.uMaxFPS = Camera::kFrameRate;
+        viewer.uMaxFPS = PictureSource::kFrameRate;
         viewer.uMaxMBPS = viewer.uMaxFS * viewer.uMaxFPS;
         viewer.uMaxBitRate = width * height * 4;
+        viewer.level = 8;  // AV1 level 4.0
+        viewer.maxPicSize = width * height;
+        viewer.MaxDecodeRate = uint64_t{viewer.maxPicSize} * viewer.uMaxFPS;
         viewer.aVids[0] = m_outgoing->GetVid();
         viewer.uNumVids = 1;
         Check(m_source->SetParams(torva::KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)));
     }
+    // To viewers who can take it.
+    void SendAV1() {
+        const uint32_t on = 1;
+        Check(m_source->SetParams(torva::KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0));
+    }
     void StopSending() { Check(m_source->StopSend()); }
 
-    // What is due: a picture of the camera, requests and units that arrived. Called every millisecond.
+    // What is due: a picture, requests and units that arrived. Called every millisecond.
     void Run(uint64_t now) {
         m_window->SetTime(now);
         while (const auto request = m_outgoing->TakeKeyFrameRequest(now)) {
             m_source->ForceKeyFrame(false, request->resolution_idx, request->rtp_time_stamp,
                                     torva::KIV_KEY_FRAME_PLI);
         }
-        if (const uint64_t number = now * Camera::kFrameRate / 1000; number != m_number) {
+        if (const uint64_t number = now * PictureSource::kFrameRate / 1000; number != m_number) {
             m_number = number;
-            const auto picture = m_camera.Take(static_cast<uint16_t>(number), static_cast<uint32_t>(now));
+            const auto picture = m_shows.Take(number, static_cast<uint32_t>(now));
             if (picture) m_source->DeliverImage(picture.Get());
         }
         m_incoming->Run(now);
@@ -133,7 +147,7 @@ private:
     KivResult OnVideoOverlapShareFramePos(const int32_t*, const int32_t*) override { return ZEL_S_OK; }
     KivResult OnDetectFlickering(bool, uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
 
-    Camera m_camera;
+    PictureSource& m_shows;
     uint64_t m_number = 0;
     const KivPtr<RtpLink> m_outgoing, m_incoming;
     const KivPtr<Window> m_window{new Window};

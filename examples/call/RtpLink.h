@@ -13,17 +13,19 @@
 #include "KivClient.h"
 
 // Stands in for a host's RTP stack and the network: carries one stream from a send channel to a receive
-// channel, and requests for key frames back. On the way units get lost, late and out of order. It has no
+// channel, and requests for key frames back. On the way packets get lost, late and out of order. It has no
 // thread: Run hands over what is due.
 class RtpLink final : public torva::IKivRtpChannel {
 public:
+    static constexpr uint32_t kPacketSize = 1200;
     struct Line {
-        double loss = 0;  // share of the units
+        double loss = 0;       // share of the packets
+        uint32_t resends = 0;  // of a lost packet, each a round trip later
         uint32_t delay_ms = 30;
         uint32_t jitter_ms = 15;
     };
     struct Traffic {  // since the link exists
-        uint64_t units = 0;
+        uint64_t packets = 0;
         uint64_t lost = 0;
         uint64_t bytes = 0;  // of all units
     };
@@ -81,15 +83,12 @@ public:
             return ZEL_S_OK;
         }
         m_resolution_idx = sent->resolution_idx;
-        ++m_traffic.units;
         m_traffic.bytes += sent->length;
         const uint64_t position = m_sent++;
-        if (std::uniform_real_distribution<>(0, 1)(m_random) < m_line.loss) {
-            ++m_traffic.lost;
-            return ZEL_S_OK;
-        }
+        const std::optional<uint32_t> time = Travel(sent->length);
+        if (!time) return ZEL_S_OK;
         Unit& unit = m_units[position];
-        unit.arrival = m_now + m_line.delay_ms + m_random() % (m_line.jitter_ms + 1);
+        unit.arrival = m_now + *time;
         unit.number = static_cast<uint16_t>(position);
         unit.data.assign(sent->data, sent->data + sent->length);
         unit.record = *sent;
@@ -119,6 +118,24 @@ private:
 
     ~RtpLink() = default;
 
+    // How long a unit takes until all its packets are there. Nothing: one got lost for good.
+    std::optional<uint32_t> Travel(uint32_t length) {
+        uint32_t longest = 0;
+        for (uint32_t sent = 0; sent < length; sent += kPacketSize) {
+            uint32_t time = m_line.delay_ms + m_random() % (m_line.jitter_ms + 1);
+            for (uint32_t resends = 0; ++m_traffic.packets, IsLost(); ++resends) {
+                if (resends == m_line.resends) return std::nullopt;
+                time += 2 * m_line.delay_ms;
+            }
+            longest = std::max(longest, time);
+        }
+        return longest;
+    }
+    bool IsLost() {
+        const bool lost = std::uniform_real_distribution<>(0, 1)(m_random) < m_line.loss;
+        m_traffic.lost += lost;
+        return lost;
+    }
     // The next unit in order. For those missing before it, it waits as long as they can be late.
     std::optional<Unit> TakeDue(uint64_t now) {
         const std::lock_guard lock(m_mutex);

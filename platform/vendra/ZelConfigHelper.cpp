@@ -6,14 +6,8 @@
 
 namespace zelStore {
 
-namespace {
-
-constexpr uint32_t kToggleGroup = 0xFFFFFFFE;
-
-}  // namespace
-
 StoreKey ToggleKey(ZelFeatureToggleID id) {
-    return {kToggleGroup, std::to_string(id)};
+    return {ZelConfigHelper::kToggles, std::to_string(id)};
 }
 
 ZelConfigHelper::~ZelConfigHelper() {

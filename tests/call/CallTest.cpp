@@ -6,8 +6,11 @@
 #include <optional>
 #include <string>
 
+#include "Camera.h"
 #include "KivTesting.h"
 #include "Participant.h"
+#include "Screen.h"
+#include "ZelConfigHelper.h"
 
 namespace {
 
@@ -17,8 +20,15 @@ public:
     CallTest() {
         KivTesting::KeepLog(0);
         KivTesting::SetTime(1'000'000'000);
-        ann.emplace(Camera(170), to_ben, to_ann);
-        ben.emplace(Camera(90), to_ann, to_ben);
+        KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    }
+    void Begin(PictureSource& anns, bool av1 = false) {
+        ann.emplace(anns, bens_camera.GetType(), to_ben, to_ann);
+        ben.emplace(bens_camera, anns.GetType(), to_ann, to_ben);
+        if (av1) {
+            ann->SendAV1();
+            ben->SendAV1();
+        }
         ann->SendFor(1280, 720);
         ben->SendFor(640, 360);
     }
@@ -61,6 +71,7 @@ public:
 
     const KivTestScope scope;
     const KivPtr<RtpLink> to_ben{new RtpLink(1, 100, {})}, to_ann{new RtpLink(1, 200, {})};
+    Camera anns_camera{170}, bens_camera{90};
     std::optional<Participant> ann, ben;
     uint64_t now = 0;
 };
@@ -75,6 +86,7 @@ void ExpectSize(const CallTest::Second& second, uint32_t width, uint32_t height)
 }
 
 TEST_F(CallTest, StreamsFollowWindows) {
+    Begin(anns_camera);
     const auto first = Pass(1);
     EXPECT_GE(first[0].new_pictures, 28u);
     EXPECT_GE(first[1].new_pictures, 28u);
@@ -89,6 +101,7 @@ TEST_F(CallTest, StreamsFollowWindows) {
 }
 
 TEST_F(CallTest, OutlivesLossAndOneSide) {
+    Begin(anns_camera);
     to_ann->SetLine({.loss = 0.05});
     to_ben->SetLine({.loss = 0.05});
     for (const Second& second : Pass(3)) EXPECT_GE(second.new_pictures, 18u);
@@ -108,13 +121,49 @@ TEST_F(CallTest, OutlivesLossAndOneSide) {
     EXPECT_EQ(seen[1].new_pictures, 30u);
 }
 
+// How many of a page's points aren't as black or white as they were drawn.
+double GetIllegible(const Window::Seen& seen) {
+    Screen screen;
+    const auto page = screen.Take(PictureSource::ReadNumber(*seen.picture), 0);
+    uint8_t *drawn = nullptr, *shown = nullptr;
+    uint32_t drawn_stride = 0, shown_stride = 0, wrong = 0;
+    page->GetPlanePointer(&drawn, 0);
+    page->GetPlaneStride(&drawn_stride, 0);
+    seen.picture->GetPlanePointer(&shown, 0);
+    seen.picture->GetPlaneStride(&shown_stride, 0);
+    for (uint32_t y = 0; y < seen.format.height; ++y) {
+        for (uint32_t x = 0; x < seen.format.width; ++x) {
+            wrong += (drawn[y * drawn_stride + x] > 125) != (shown[y * shown_stride + x] > 125);
+        }
+    }
+    return double(wrong) / (seen.format.width * seen.format.height);
+}
+
+class CodecTest : public CallTest, public ::testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(AV1, CodecTest, ::testing::Bool());
+
+TEST_P(CodecTest, SharedPagesAreLegible) {
+    Screen screen;
+    to_ben->SetLine({.loss = 0.02, .resends = 5});
+    Begin(screen, GetParam());
+    EXPECT_GE(Pass(6)[1].new_pictures, 8u) << "while she types";
+    Pass(1);
+    EXPECT_EQ(Pass(1)[1].new_pictures, 1u) << "at rest";
+    Pass(2);
+    const Window::Seen seen = ben->GetSeen();
+    ASSERT_EQ(seen.format.width, PictureSource::kWidth);
+    EXPECT_LT(GetIllegible(seen), 0.0001);
+    EXPECT_EQ(ann->GetSeen().format.width, 640u);
+    EXPECT_GE(ann->GetSeen().new_pictures, 280u);
+}
+
 // The program's status is what people go by.
 TEST(CallProgram, TellsABadCall) {
     const struct {
         std::string options;
         std::string told;
     } kCases[]{
-        {"--seconds 2 --loss 100", "bad: Ann saw 0 new pictures"},
+        {"--seconds 2 --loss 100", "bad: Ann saw 0 of "},
         {"--seconds 4 --hang-up", "bad: Ben saw "},
     };
     for (const auto& [options, told] : kCases) {

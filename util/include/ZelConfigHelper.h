@@ -58,6 +58,7 @@ struct ZelConfigEvent {
 class ZelConfigHelper {
 public:
     static constexpr uint32_t kOwnGroup = 0xFFFFFFFF;  // as a call's group: the one given here
+    static constexpr uint32_t kToggles = 0xFFFFFFFE;   // the group of the toggles; their keys are their numbers
     using Callback = std::function<void(const ZelConfigEvent&)>;
     using Provider = std::function<ConfigData(const ZelConfigEvent&)>;
 

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <cstring>
+
+#include "KivClient.h"
+
+// Where a participant's pictures come from: a camera or a screen. Sixteen black or white fields along a
+// picture's upper edge hold its number, by which the other side knows it. They survive coding and scaling.
+class PictureSource {
+public:
+    static constexpr uint32_t kWidth = 1280, kHeight = 720, kFrameRate = 30;
+
+    explicit PictureSource(torva::KivVideoSourceType type) : m_type(type) {
+        torva::CreateVideoSampleAllocator(64, m_pool.Out());
+    }
+    virtual ~PictureSource() = default;
+
+    torva::KivVideoSourceType GetType() const { return m_type; }
+    uint32_t GetTaken() const { return m_taken; }           // pictures
+    virtual uint32_t GetLongestPause() const { return 0; }  // between two of them, beside a frame's time
+
+    // Asked for every number, kFrameRate times a second. Null: there is nothing new to show.
+    KivPtr<torva::IKivVideoSample> Take(uint64_t number, uint32_t time_ms) {
+        KivPtr<torva::IKivVideoSample> sample;
+        const torva::KivVideoFormat format{zel::ZelI420, kWidth, kHeight, kFrameRate, time_ms, 0, 0};
+        if (!HasNews(number) || m_pool->GetSample(&format, sample.Out(), false) != ZEL_S_OK) return nullptr;
+        for (uint32_t i = 0; i < 3; ++i) {
+            sample->GetPlanePointer(&m_planes[i], i);
+            sample->GetPlaneStride(&m_strides[i], i);
+        }
+        Draw(number);
+        DrawNumber(number);
+        ++m_taken;
+        return sample;
+    }
+
+    static uint16_t ReadNumber(torva::IKivVideoSample& sample) {
+        torva::KivVideoFormat format;
+        uint8_t* luma = nullptr;
+        uint32_t stride = 0;
+        sample.GetVideoFormat(&format);
+        sample.GetPlanePointer(&luma, 0);
+        sample.GetPlaneStride(&stride, 0);
+        const uint32_t field = GetFieldSize(format.width);
+        uint32_t number = 0;
+        for (uint32_t i = 0; i < kNumberFields; ++i) {
+            number |= uint32_t{luma[field / 2 * stride + i * field + field / 2] > 125} << i;
+        }
+        return static_cast<uint16_t>(number);
+    }
+
+protected:
+    struct Color {
+        uint8_t y, u, v;
+    };
+
+    virtual bool HasNews(uint64_t /*number*/) { return true; }
+    virtual void Draw(uint64_t number) = 0;
+
+    uint8_t* Row(int plane, uint32_t y) { return m_planes[plane] + y * m_strides[plane]; }
+    // Even numbers only: two by two pixels share their colour.
+    void Fill(uint32_t left, uint32_t top, uint32_t width, uint32_t height, const Color& color) {
+        for (uint32_t y = top; y < top + height; ++y) std::memset(Row(0, y) + left, color.y, width);
+        for (uint32_t y = top / 2; y < (top + height) / 2; ++y) {
+            std::memset(Row(1, y) + left / 2, color.u, width / 2);
+            std::memset(Row(2, y) + left / 2, color.v, width / 2);
+        }
+    }
+
+private:
+    static constexpr uint32_t kNumberFields = 16;
+    static uint32_t GetFieldSize(uint32_t picture_width) { return picture_width / 40; }
+
+    void DrawNumber(uint64_t number) {
+        constexpr Color kBlack{16, 128, 128}, kWhite{235, 128, 128};
+        const uint32_t field = GetFieldSize(kWidth);
+        for (uint32_t i = 0; i < kNumberFields; ++i) {
+            Fill(i * field, 0, field, field, number >> i & 1 ? kWhite : kBlack);
+        }
+    }
+
+    const torva::KivVideoSourceType m_type;
+    uint32_t m_taken = 0;
+    KivPtr<torva::IKivVideoSampleAllocator> m_pool;
+    uint8_t* m_planes[3]{};  // of the picture being drawn
+    uint32_t m_strides[3]{};
+};
