@@ -30,6 +30,10 @@ uint32_t KivTakeFault(const char* call) {
 
 void KivOrderFault(const char* call, uint32_t code, uint32_t count) {
     std::lock_guard lock(g_lock);
+    if (count == 0) {
+        g_faults.erase(call);
+        return;
+    }
     g_faults[call] = {code, count};
     g_ordered.store(true, std::memory_order_relaxed);
 }

@@ -33,8 +33,11 @@ public:
     int pictures = 0;
 };
 
-TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
+class Host : public testing::TestWithParam<KivCodecType> {};
+
+TEST_P(Host, CodesAndDecodesWithTheLibraryAlone) {
     KivEncodeParam record{};
+    record.codec_array[0] = GetParam();
     record.mode_num = record.stream_count = 1;
     record.rc_mode = 2;
     record.denoise_mode = -1;
@@ -51,7 +54,7 @@ TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
     ASSERT_NE(encoder, nullptr) << "the engine finds its codec beside itself, wherever the host lies";
     encoder->SetDataSink(&loopback);
     IKivDecoder* const decoder =
-        TorvaKivCreateVideoDecoder(zel::ZelI420, KIV_CODEC_H264, 0, &loopback, allocator.Get());
+        TorvaKivCreateVideoDecoder(zel::ZelI420, GetParam(), 0, &loopback, allocator.Get());
     ASSERT_NE(decoder, nullptr);
 
     for (uint32_t time = 0; time < 300; time += 33) {
@@ -66,6 +69,8 @@ TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
         EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
         uint8_t picture_out = 0;
         if (!loopback.unit.empty()) {
+            // Decoders get AV1 behind a start code, too.
+            if (GetParam() == KIV_CODEC_AV1) loopback.unit.insert(loopback.unit.begin(), 4, 0);
             decoder->DecodeFrame(time, loopback.unit.data(), static_cast<int32_t>(loopback.unit.size()),
                                  &picture_out, 1);
         }
@@ -76,7 +81,9 @@ TEST(Host, CodesAndDecodesWithTheLibraryAlone) {
     TorvaKivDestroyVideoEncoder(encoder);
 }
 
-TEST(Host, SendsAndReceivesThroughTwoChannelsOfAnEngine) {
+INSTANTIATE_TEST_SUITE_P(Codecs, Host, testing::Values(KIV_CODEC_H264, KIV_CODEC_AV1));
+
+TEST(HostOfACall, SendsAndReceivesThroughTwoChannelsOfAnEngine) {
     ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);
     {
         kivtest::DirectLink link;

@@ -6,20 +6,24 @@ namespace kivtest {
 namespace {
 
 // What travels beside the pictures, from the sender's sample to the receiver's.
-class MetadataTest : public testing::TestWithParam<uint32_t> {
+class MetadataTest : public testing::TestWithParam<std::tuple<uint32_t, bool>> {
 protected:
-    MetadataTest() { KivTesting::SetTime(33000 * 1000); }
+    MetadataTest() {
+        KivTesting::SetTime(33000 * 1000);
+        KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    }
     KivTestScope m_scope;
 };
 
 TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
-    LoopCall call(KIV_SOURCE_VIDEO, 640, 360, GetParam());
+    const auto [thread_mode, av1] = GetParam();
+    LoopCall call(KIV_SOURCE_VIDEO, 640, 360, thread_mode);
     const uint32_t on = 1;
     call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
     int32_t place[7]{1920, 1080, 100, 50, 320, 180, 0};
     ASSERT_EQ(call.sender.channel->SetParams(KIV_SET_IMMERSIVE_OVERLAP_POS, nullptr, place, sizeof(place)),
               ZEL_S_OK);
-    call.Start();
+    call.Start(1000000, av1);
 
     constexpr int kMaskWidth = 160, kMaskHeight = 90;
     const auto mask_of = [&](uint32_t time) {  // a bar that moves
@@ -31,7 +35,12 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
         }
         return mask;
     };
+    uint64_t changed_at = 0;
     for (int i = 0; i < 60; ++i) {
+        if (i == 30) {
+            call.EnableAV1(!av1);
+            changed_at = call.now;
+        }
         const auto time = static_cast<uint32_t>(call.now);
         KivPtr<IKivVideoSample> sample = MakeSample(*call.pool, MakePicture(640, 360, i), time);
         const std::vector<uint8_t> mask = mask_of(time);
@@ -41,7 +50,8 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
         call.Step(std::move(sample));
     }
     ASSERT_GT(call.shown->pictures.size(), 40u);
-    // The encoder takes a cut-out only once it runs.
+    EXPECT_EQ(call.sender.rtp.codecs[1], uint32_t{av1 ? KIV_RTP_H264 : KIV_RTP_AV1});
+    // The encoder takes a cut-out only once it runs. At the change of the codec the one before stays.
     call.shown->pictures.erase(call.shown->pictures.begin());
     for (const PictureRecorder::Shown& shown : call.shown->pictures) {
         EXPECT_EQ(shown.position.x, 100);
@@ -51,8 +61,10 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
         EXPECT_NEAR(shown.regions[2].height, 130, 4);
         ASSERT_EQ(shown.mask.size(), size_t{kMaskWidth * kMaskHeight});
         // The stamp's two low bits are the rotation's.
-        const std::vector<uint8_t> mask = mask_of((shown.format.timestamp + 3) / 33 * 33);
-        EXPECT_EQ(shown.mask, mask) << shown.format.timestamp;
+        const uint32_t time = (shown.format.timestamp + 3) / 33 * 33;
+        if (time != changed_at) {
+            EXPECT_EQ(shown.mask, mask_of(time)) << time;
+        }
     }
     KivListenStatistics statistics;
     uint32_t mode = 0;
@@ -69,7 +81,7 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     other.receiver = call.receiver;
     other.csi = 2;
     other.now = call.now;
-    other.Start();
+    other.Start(1000000, av1);
     other.Step();
     call.shown->pictures.clear();
     other.Steps(5);
@@ -104,7 +116,8 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     for (const PictureRecorder::Shown& shown : call.shown->pictures) EXPECT_TRUE(shown.mask.empty());
 }
 
-INSTANTIATE_TEST_SUITE_P(ThreadModes, MetadataTest, testing::Values(0, 1));
+INSTANTIATE_TEST_SUITE_P(ThreadModesAndCodecs, MetadataTest,
+                         testing::Combine(testing::Values(0, 1), testing::Bool()));
 
 TEST(Metadata, PlaceWithoutARealSizeIsNowhere) {
     const KivTestScope scope;

@@ -452,9 +452,9 @@ TEST_F(ParamsTest, AConfigurationSaysHowToEncode) {
     config.reserved20[1] = 9;  // the caller's own
     EXPECT_EQ(std::memcmp(&kept, &config, sizeof(config)), 0);
 
-    config.outputs[1].codec_type = KIV_CODEC_AV1;  // which nothing makes here
+    config.outputs[1].codec_type = KIV_CODEC_AV1;
     EXPECT_EQ(channel->SetConfigParams(&config), kOk);
-    EXPECT_EQ(m_encoder->record.codec_array[1], uint32_t{KIV_CODEC_H264});
+    EXPECT_EQ(m_encoder->record.codec_array[1], uint32_t{KIV_CODEC_AV1});
 }
 
 TEST_F(ParamsTest, StatisticsFollowTheCall) {
@@ -552,30 +552,41 @@ TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
     }
 }
 
-// Each codec that a host is told of.
+// The codecs that a host was told of last.
 class CodecRecorder final : public NotifyRecorder {
 public:
-    std::set<uint32_t> codecs;
+    std::set<uint32_t> encoded;
+    std::set<uint32_t> streamed;
 
 private:
     KivResult OnSourceParameterChanged(uint32_t source_id, uint32_t kind, uint64_t value) override {
         if (kind == KIV_SOURCE_CHANNEL_ENCODED_PARAMETER) {
             const auto& param = *reinterpret_cast<const KivEncodeParam*>(value);
-            for (int32_t i = 0; i < param.mode_num; ++i) codecs.insert(ConvertCodeType(param.codec_array[i]));
+            encoded.clear();
+            for (int32_t i = 0; i < param.mode_num; ++i) encoded.insert(ConvertCodeType(param.codec_array[i]));
         }
         return NotifyRecorder::OnSourceParameterChanged(source_id, kind, value);
     }
     KivResult NotifyStreamBandwidthChanged(uint32_t count, const KivStreamBandwidth* streams) override {
-        for (uint32_t i = 0; i < count; ++i) codecs.insert(streams[i].codec);
+        streamed.clear();
+        for (uint32_t i = 0; i < count; ++i) streamed.insert(streams[i].codec);
         return NotifyRecorder::NotifyStreamBandwidthChanged(count, streams);
     }
 };
 
-// Everybody wants AV1, but nothing here makes it.
-TEST_F(ParamsTest, NoCodecIsAnnouncedThatIsNotSent) {
+// Everybody wants AV1, which not every machine can make.
+TEST_F(ParamsTest, TheCodecIsAnnouncedThatIsSent) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
     KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
-    for (const KivVideoSourceType type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS}) {
+    for (const auto& [type, makes_av1] : {std::pair{KIV_SOURCE_VIDEO, true},
+                                          {KIV_SOURCE_SHARE, true},
+                                          {KIV_SOURCE_SHARE_HIGH_FPS, true},
+                                          {KIV_SOURCE_VIDEO, false},
+                                          {KIV_SOURCE_SHARE, false},
+                                          {KIV_SOURCE_SHARE_HIGH_FPS, false}}) {
+        SCOPED_TRACE(testing::Message() << type << " " << makes_av1);
+        const uint32_t expected = makes_av1 ? KIV_RTP_AV1 : KIV_RTP_H264;
+        if (!makes_av1) KivTesting::FailNext("libqorenc.dll", 126, 1000);
         CodecRecorder notices;
         SendCall call(type);
         call.channel->SetNotifySink(&notices);
@@ -584,10 +595,7 @@ TEST_F(ParamsTest, NoCodecIsAnnouncedThatIsNotSent) {
              {KIV_VIDEO_ENABLE_AV1, KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, KIV_HARDWARE_ACCELERATOR}) {
             EXPECT_EQ(call.channel->SetParams(id, &on, nullptr, 0), kOk);
         }
-        KivSubscribedStreams streams = Subscribe({{7, 640, 360, 1000000}});
-        streams.stStream[0].maxPicSize = 640 * 360;
-        streams.stStream[0].MaxDecodeRate = 640 * 360 * 30;
-        ASSERT_EQ(call.channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)), kOk);
+        ASSERT_EQ(SetViewers(*call.channel, {{7, 640, 360, 1000000, 30, true}}), kOk);
         ASSERT_EQ(call.channel->StartSend(), kOk);
         for (int i = 0; i < 5; ++i) {
             call.Deliver(MakePicture(640, 360, i), m_time += 50);
@@ -595,16 +603,18 @@ TEST_F(ParamsTest, NoCodecIsAnnouncedThatIsNotSent) {
         }
         const std::vector<RtpStack::Received>& sent = call.rtp.received[7];
         ASSERT_FALSE(sent.empty());
-        EXPECT_EQ(sent.back().codec, uint32_t{KIV_RTP_H264});
-        EXPECT_EQ(call.rtp.codecs[7], uint32_t{KIV_RTP_H264});
-        EXPECT_EQ(notices.codecs, std::set<uint32_t>{KIV_RTP_H264}) << type;
+        EXPECT_EQ(sent.front().codec, expected);
+        EXPECT_EQ(sent.back().codec, expected);
+        EXPECT_EQ(call.rtp.codecs[7], expected);
+        EXPECT_EQ(notices.encoded, std::set<uint32_t>{expected});
+        EXPECT_EQ(notices.streamed, std::set<uint32_t>{expected});
         call.rtp.codecs.clear();
         call.channel->SetRTPChannel(nullptr);
         call.channel->SetRTPChannel(&call.rtp);  // as a new one, which knows nothing yet
         call.Deliver(MakePicture(640, 360, 5), m_time += 50);
         KivTesting::AdvanceTime(50000);
-        EXPECT_EQ(call.rtp.codecs[7], uint32_t{KIV_RTP_H264});
-        EXPECT_EQ(notices.Count("rgb"), 0);
+        EXPECT_EQ(call.rtp.codecs[7], expected);
+        EXPECT_EQ(notices.Count("rgb"), makes_av1 && type == KIV_SOURCE_SHARE);
         uint32_t hardware = 7;
         EXPECT_EQ(call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);
         EXPECT_EQ(hardware, 0u);

@@ -4,27 +4,10 @@
 
 #include "BrovH264ParserContext.h"
 #include "SendHost.h"
+#include "TextPage.h"
 
 namespace kivtest {
 namespace {
-
-// A page of text that is turned over every second.
-Picture Page(int width, int height, int page) {
-    Picture picture(width, height);
-    std::ranges::fill(picture.data, 128);
-    std::minstd_rand random(page + 1);
-    for (int line = 0; line < height / 20; ++line) {
-        for (int letter = 0; letter < width / 10; ++letter) {
-            const uint32_t shape = random() >> 4;
-            for (int i = 0; i < 200; ++i) {
-                const int x = letter * 10 + i % 10, y = line * 20 + i / 10;
-                const bool ink = i % 10 < 8 && i / 10 < 14 && shape >> (i % 10 / 2 + i / 10 / 3 * 4) & 1;
-                picture.data[y * width + x] = ink ? 20 : 235;
-            }
-        }
-    }
-    return picture;
-}
 
 // What a line does that carries `bandwidth`, and reports a full buffer from 0.6 s of backlog on.
 class Line {
@@ -82,7 +65,7 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
             if (std::exchange(told, estimates.front().second) != told) SetUplink(*call.channel, told);
             estimates.pop_front();
         }
-        if (i % 10 == 0) page = Page(1280, 720, i / 10);
+        if (i % 10 == 0) page = MakePage(1280, 720, i / 10);
         call.Deliver(page, now);
         for (int part = 0; part < 2; ++part) {
             now += 50;
@@ -149,7 +132,7 @@ TEST(Sharing, SettlesWhatItShows) {
         std::optional<uint64_t> told_after;
         std::string last_told;
         for (; now < begin + 9000; now += 100, ++time) {
-            call.Deliver(step.film ? MakePicture(640, 360, time * 3) : Page(640, 360, time / 10), now);
+            call.Deliver(step.film ? MakePicture(640, 360, time * 3) : MakePage(640, 360, time / 10), now);
             KivTesting::AdvanceTime(100000);
             for (const std::string& note : call.notices.Take()) {
                 if (!note.starts_with("content")) continue;
@@ -175,7 +158,7 @@ TEST(Sharing, SettlesWhatItShows) {
     KivTesting::AdvanceTime(2000000);
     call.channel->StartSend();
     for (const uint64_t end = now + 3000; now < end; now += 100) {
-        call.Deliver(Page(640, 360, 0), now);
+        call.Deliver(MakePage(640, 360, 0), now);
         KivTesting::AdvanceTime(100000);
     }
     EXPECT_EQ(call.notices.Count("content 2"), 0);

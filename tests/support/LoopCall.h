@@ -25,13 +25,18 @@ public:
         sender.channel.Reset();
         receiver.Reset();
     }
-    void Start(uint32_t bitrate = 1000000) {
+    void Start(uint32_t bitrate = 1000000, bool av1 = false) {
         const auto columns = static_cast<uint32_t>(width), rows = static_cast<uint32_t>(height);
         const uint32_t largest_unit = 1200;  // as fits a packet
         ASSERT_EQ(sender.channel->SetParams(KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0), ZEL_S_OK);
-        ASSERT_EQ(SetViewers(*sender.channel, {{1, columns, rows, bitrate}}), ZEL_S_OK);
+        EnableAV1(av1);
+        ASSERT_EQ(SetViewers(*sender.channel, {{1, columns, rows, bitrate, 30, true}}), ZEL_S_OK);
         ASSERT_EQ(receiver->Start(), ZEL_S_OK);
         ASSERT_EQ(sender.channel->StartSend(), ZEL_S_OK);
+    }
+    void EnableAV1(bool on) {
+        const uint32_t value = on;
+        ASSERT_EQ(sender.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &value, nullptr, 0), ZEL_S_OK);
     }
     // One picture of 33 ms. It is numbered by its time.
     void Step(KivPtr<IKivVideoSample> sample = nullptr) {
@@ -63,7 +68,8 @@ public:
     KivPtr<PictureRecorder> shown{new PictureRecorder};
     ListenRecorder heard;
     KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
-    double loss = 0;  // of the units
+    double loss = 0;                                   // of the units
+    std::function<bool(const KivEncodedUnit&)> loses;  // this one
     bool stands_still = false;
     uint32_t csi = 0;
     uint32_t lost = 0;
@@ -81,7 +87,7 @@ private:
 
     void Send(const KivEncodedUnit& sent) {
         ++m_number;
-        if (std::uniform_real_distribution<>(0, 1)(m_random) < loss) {
+        if (std::uniform_real_distribution<>(0, 1)(m_random) < loss || (loses && loses(sent))) {
             ++lost;
             return;
         }

@@ -47,7 +47,7 @@ public:
         uint8_t key_picture;
         uint8_t quarter_turns;
         uint32_t codec;
-        Bytes bytes;  // with start codes
+        Bytes bytes;  // H.264 with start codes
     };
 
     uint32_t AddRef() override { return ++references; }
@@ -73,7 +73,7 @@ public:
             open.quarter_turns = unit->has_rotation ? unit->rotation : 0;
             open.codec = unit->codec;
             const uint8_t start_code[]{0, 0, 0, 1};
-            open.bytes.insert(open.bytes.end(), start_code, start_code + 4);
+            if (unit->codec != KIV_RTP_AV1) open.bytes.insert(open.bytes.end(), start_code, start_code + 4);
             open.bytes.insert(open.bytes.end(), unit->data, unit->data + unit->length);
             if (unit->marker) pictures.push_back(std::exchange(open, {}));
         }
@@ -164,9 +164,10 @@ struct Viewer {
     uint32_t height;
     uint32_t bitrate;
     uint32_t frame_rate = 30;
+    bool takes_av1 = false;  // beside H.264
 };
 
-// As an H.264 receiver with a window of that size subscribes.
+// As a receiver with a window of that size subscribes.
 inline KivSubscribedStreams Subscribe(const std::vector<Viewer>& viewers) {
     KivSubscribedStreams streams{};
     for (const Viewer& viewer : viewers) {
@@ -178,6 +179,10 @@ inline KivSubscribedStreams Subscribe(const std::vector<Viewer>& viewers) {
         entry.uMaxBitRate = viewer.bitrate;
         entry.aVids[0] = viewer.vid;
         entry.uNumVids = 1;
+        if (!viewer.takes_av1) continue;
+        entry.level = 8;
+        entry.maxPicSize = viewer.width * viewer.height;
+        entry.MaxDecodeRate = uint64_t{entry.maxPicSize} * viewer.frame_rate;
     }
     return streams;
 }

@@ -1,24 +1,48 @@
 #pragma once
 
+#include <climits>
+#include <random>
+
 #include "MovingPicture.h"
 
 namespace kivtest {
 
-// Black letters on white that somebody types, a line of them already there.
-inline Picture MakeTextPage(int width, int height, int letters) {
+// The bits of `shape` say which of a letter's fields are black.
+inline void DrawLetter(Picture& page, int left, int top, int rows, uint32_t shape) {
+    for (int y = 0; y < rows; ++y) {
+        for (int x = 0; x < 8; ++x) {
+            if (shape >> (y / 3 * 4 + x / 2) & 1) page.data[(top + y) * page.width + left + x] = 16;
+        }
+    }
+}
+
+inline Picture MakeEmptyPage(int width, int height) {
     Picture page(width, height);
+    std::ranges::fill(page.data, uint8_t{128});
     std::fill_n(page.Plane(0), width * height, uint8_t{235});
-    std::fill_n(page.Plane(1), width * height / 2, uint8_t{128});
+    return page;
+}
+
+// So many letters that somebody has typed.
+inline Picture MakeTextPage(int width, int height, int letters) {
+    Picture page = MakeEmptyPage(width, height);
     std::minstd_rand random(1);
     const int columns = width / 10 - 2;
     for (int i = 0; i < letters && i / columns < height / 18 - 1; ++i) {
-        const uint32_t shape = random();
-        const int left = 10 + i % columns * 10;
-        const int top = 9 + i / columns * 18;
-        for (int y = 0; y < 12; ++y) {
-            for (int x = 0; x < 8; ++x) {
-                if (shape >> (y / 3 * 4 + x / 2) & 1) page.data[(top + y) * width + left + x] = 16;
-            }
+        DrawLetter(page, 10 + i % columns * 10, 9 + i / columns * 18, 12, static_cast<uint32_t>(random()));
+    }
+    return page;
+}
+
+// A full page. Of its middle line only so many letters are written.
+inline Picture MakePage(int width, int height, int number, int written = INT_MAX) {
+    Picture page = MakeEmptyPage(width, height);
+    std::minstd_rand random(number + 1);
+    for (int line = 0; line < height / 20; ++line) {
+        for (int letter = 0; letter < width / 10; ++letter) {
+            const auto shape = static_cast<uint32_t>(random() >> 4);
+            if (line == height / 40 && letter >= written) continue;
+            DrawLetter(page, letter * 10, line * 20, 14, shape);
         }
     }
     return page;

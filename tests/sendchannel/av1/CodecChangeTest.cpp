@@ -2,56 +2,32 @@
 
 #include <memory>
 
-#include "CKivH264SvcEncoder.h"
-#include "HostEncoder.h"
-#include "KivEncoderMakers.h"
+#include "AV1Judge.h"
 #include "SendHost.h"
 
 namespace kivtest {
 namespace {
 
-// Stands for an AV1 encoder: codes H.264 and calls it AV1.
-class NamedAV1 final : public HostEncoder, private IKivDataSink {
+// What a viewer has for one codec.
+class ViewersDecoder {
 public:
-    static IKivEncoder* Make(const KivEncodeParam* param, IKivEncoderSink* sink) {
-        if (s_missing) return nullptr;
-        const KivEncodeParam record = AsH264(*param);
-        const KivPtr<IKivEncoder> coder = KivAdopt(CreateKivH264Encoder(&record, sink));
-        return KivPtr<IKivEncoder>(new NamedAV1(coder.Get())).Detach();
+    explicit ViewersDecoder(uint32_t codec) : m_codec(codec) {}
+    bool Takes(uint32_t codec) const { return codec == m_codec; }
+    // Of RGB only what is in the luma plane otherwise.
+    std::optional<Picture> Decode(const Bytes& picture, bool rgb) {
+        if (m_codec == KIV_RTP_H264) return m_h264.Decode(picture);
+        if (!rgb) return m_av1.Decode(picture);
+        const std::optional<RgbPicture> colors = m_av1.DecodeRgb(picture);
+        if (!colors) return {};
+        Picture shown(colors->width, colors->height);
+        std::ranges::copy(colors->planes[1], shown.data.begin());
+        return shown;
     }
-
-    KivResult SetEncodeParam(const KivEncodeParam* param) override {
-        const KivEncodeParam record = AsH264(*param);
-        return HostEncoder::SetEncodeParam(&record);
-    }
-    KivResult SetDataSink(IKivDataSink* sink) override {
-        m_sink = sink;
-        return HostEncoder::SetDataSink(sink ? this : nullptr);
-    }
-    KivResult EncodeKeyFrame(uint32_t flag, int32_t) override { return HostEncoder::EncodeKeyFrame(flag, -1); }
-    KivResult EncodeFrame(IKivVideoSample* sample) override {
-        return s_failing ? ZEL_E_VIDEO_AV1_ENCODE : HostEncoder::EncodeFrame(sample);
-    }
-
-    static inline bool s_missing = false;
-    static inline bool s_failing = false;
 
 private:
-    explicit NamedAV1(IKivEncoder* coder) : HostEncoder(coder) {}
-    static KivEncodeParam AsH264(KivEncodeParam record) {
-        std::ranges::fill(record.codec_array, uint32_t{KIV_CODEC_H264});
-        return record;
-    }
-    KivResult OnOutputData(const KivEncodedOutput* output) override {
-        KivEncodedOutput named = *output;
-        named.codec_type = KIV_CODEC_AV1;
-        return m_sink->OnOutputData(&named);
-    }
-    KivResult GetMetadataUnit(uint32_t kind, const KivEncodedOutput* output, KivMetadataUnit* unit) override {
-        return m_sink->GetMetadataUnit(kind, output, unit);
-    }
-
-    IKivDataSink* m_sink = nullptr;
+    const uint32_t m_codec;
+    Judge m_h264;
+    AV1Judge m_av1;
 };
 
 struct AV1Viewer {
@@ -61,37 +37,29 @@ struct AV1Viewer {
 
 class CodecChange : public testing::Test {
 protected:
-    CodecChange() {
-        KivTesting::SetTime(m_now * 1000);
-        NamedAV1::s_missing = NamedAV1::s_failing = false;
-    }
+    CodecChange() { KivTesting::SetTime(m_now * 1000); }
     // The viewers' numbers are 1, 2 and so on.
     static void Watch(SendCall& call, const std::vector<AV1Viewer>& viewers) {
         std::vector<Viewer> windows;
         for (uint8_t vid = 1; const AV1Viewer& viewer : viewers)
-            windows.push_back({vid++, viewer.height * 16 / 9, viewer.height, 4000000});
-        KivSubscribedStreams streams = Subscribe(windows);
-        for (size_t i = 0; i < viewers.size(); ++i) {
-            if (!viewers[i].takes_av1) continue;
-            streams.stStream[i].level = 8;
-            streams.stStream[i].maxPicSize = windows[i].width * windows[i].height;
-            streams.stStream[i].MaxDecodeRate = uint64_t{streams.stStream[i].maxPicSize} * 30;
-        }
-        ASSERT_EQ(call.channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)),
-                  ZEL_S_OK);
+            windows.push_back({vid++, viewer.height * 16 / 9, viewer.height, 4000000, 30, viewer.takes_av1});
+        ASSERT_EQ(SetViewers(*call.channel, windows), ZEL_S_OK);
     }
     static void Set(SendCall& call, uint32_t id, uint32_t value) {
         ASSERT_EQ(call.channel->SetParams(id, &value, nullptr, 0), ZEL_S_OK);
     }
     void Deliver(SendCall& call, int count) {
+        static const Picture scene = MakePicture(1920, 1080, 0);
         for (int i = 0; i < count; ++i) {
-            call.Deliver(MakePicture(1920, 1080, m_picture++), m_now);
+            Picture picture = scene;
+            DrawNumber(picture, static_cast<uint32_t>(m_now / 100));
+            call.Deliver(picture, m_now);
             m_now += 100;
             KivTesting::AdvanceTime(100000);
         }
     }
     // What each viewer gets of the next pictures: codec and height. He must be able to show all of them.
-    std::string See(SendCall& call) {
+    std::string See(SendCall& call, bool rgb = false) {
         constexpr int kPictures = 5;
         for (auto& [vid, pictures] : call.rtp.received) pictures.clear();
         Deliver(call, kPictures);
@@ -99,31 +67,27 @@ protected:
         for (const auto& [vid, pictures] : call.rtp.received) {
             if (pictures.empty()) continue;
             EXPECT_EQ(pictures.size(), size_t{kPictures}) << int{vid};
-            Decoder& decoder = m_decoders[vid];
-            if (std::exchange(decoder.codec, pictures[0].codec) != pictures[0].codec)
-                decoder.judge = std::make_unique<Judge>();
+            const uint32_t codec = pictures[0].codec;
+            std::unique_ptr<ViewersDecoder>& decoder = m_decoders[vid];
+            if (!decoder || !decoder->Takes(codec)) decoder = std::make_unique<ViewersDecoder>(codec);
             int height = 0;
             for (const RtpStack::Received& picture : pictures) {
-                const std::optional<Picture> shown = decoder.judge->Decode(picture.bytes);
-                EXPECT_TRUE(shown) << int{vid} << " at " << picture.time_stamp;
-                if (shown) height = shown->height;
-                EXPECT_EQ(picture.codec, pictures[0].codec);
+                EXPECT_EQ(picture.codec, codec);
                 EXPECT_EQ(picture.codec, call.rtp.codecs[vid]) << "the stack was told of another one";
+                const std::optional<Picture> shown = decoder->Decode(picture.bytes, rgb);
+                EXPECT_TRUE(shown) << int{vid} << " at " << picture.time_stamp;
+                if (!shown) continue;
+                EXPECT_EQ(ReadNumber(*shown), picture.time_stamp / 100) << int{vid};
+                height = shown->height;
             }
-            seen += (pictures[0].codec == KIV_RTP_AV1 ? "a" : "h") + std::to_string(height) + " ";
+            seen += (codec == KIV_RTP_AV1 ? "a" : "h") + std::to_string(height) + " ";
         }
         return seen;
     }
 
-    struct Decoder {  // of a viewer; a new one for each codec
-        uint32_t codec = KIV_RTP_NO_CODEC;
-        std::unique_ptr<Judge> judge;
-    };
-
     KivTestScope m_scope;
-    std::map<uint8_t, Decoder> m_decoders;
+    std::map<uint8_t, std::unique_ptr<ViewersDecoder>> m_decoders;
     uint64_t m_now = 50000;
-    int m_picture = 0;
 };
 
 TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
@@ -152,12 +116,41 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
         };
         for (size_t i = 0; i < std::size(steps); ++i) {
             SCOPED_TRACE(testing::Message() << source.type << ", step " << i);
+            // Only AV1 codes a shared screen in its own colours.
+            const bool rgb = source.type == KIV_SOURCE_SHARE && source.seen[i][0] == 'a';
             call.notices.Take();
             steps[i]();
-            EXPECT_EQ(See(call), source.seen[i]);
-            // Only AV1 codes a shared screen in its own colours.
-            const std::string rgb = "rgb " + std::to_string(source.seen[i][0] == 'a');
-            EXPECT_EQ(call.notices.Count(rgb), source.type == KIV_SOURCE_SHARE);
+            EXPECT_EQ(See(call, rgb), source.seen[i]);
+            EXPECT_EQ(call.notices.Count("rgb " + std::to_string(rgb)), source.type == KIV_SOURCE_SHARE);
+        }
+    }
+}
+
+// Also when the codecs were changed under the streams.
+TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
+    for (const auto type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE_HIGH_FPS}) {
+        SendCall call(type);
+        Watch(call, {{720}, {180}});
+        ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+        for (const bool av1 : {true, false, true}) {
+            Set(call, KIV_VIDEO_ENABLE_AV1, av1);
+            Deliver(call, 10);
+            for (const uint8_t meant : {1, 2}) {
+                SCOPED_TRACE(testing::Message() << type << " " << av1 << " " << int{meant});
+                const RtpStack::Received last = call.rtp.received[meant].back();
+                EXPECT_EQ(last.codec == KIV_RTP_AV1, av1 && (meant == 1 || type == KIV_SOURCE_VIDEO));
+                for (auto& [vid, pictures] : call.rtp.received) pictures.clear();
+                call.channel->ForceKeyFrame(false, last.resolution_idx, last.rtp_time_stamp, KIV_KEY_FRAME_PLI);
+                Deliver(call, 10);
+                for (const auto& [vid, pictures] : call.rtp.received) {
+                    EXPECT_EQ(
+                        std::ranges::count_if(pictures, [](const auto& it) { return it.key_picture != 0; }),
+                        vid == meant)
+                        << int{vid};
+                }
+            }
         }
     }
 }
@@ -167,16 +160,16 @@ TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     SendCall call(KIV_SOURCE_SHARE);
     Set(call, KIV_VIDEO_ENABLE_AV1, 1);
     Watch(call, {{1080}});
-    NamedAV1::s_missing = true;
+    KivTesting::FailNext("libqorenc.dll", 126, 1000);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
     EXPECT_EQ(See(call), "h1080 ");
     call.channel->StopSend();
-    NamedAV1::s_missing = false;
+    KivTesting::FailNext("libqorenc.dll", 126, 0);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
     EXPECT_EQ(See(call), "a1080 ");
 
     // One that fails is the host's to switch off.
-    NamedAV1::s_failing = true;
+    KivTesting::FailNext("av1_encoder_run", 7, 1000);
     call.notices.Take();
     Deliver(call, 3);
     EXPECT_GT(call.notices.Count("failure"), 0);
@@ -203,7 +196,7 @@ TEST_F(CodecChange, TellsOfTheCodecThatIsSent) {
     config.outputs[0].frame_rate = 30;
     config.outputs[0].bitrate = 500000;
     for (const bool missing : {true, false}) {
-        NamedAV1::s_missing = missing;
+        KivTesting::FailNext("libqorenc.dll", 126, missing ? 1000 : 0);
         Host host;
         const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_FILE, 1000, 1);
         channel->SetNotifySink(&host);
@@ -217,8 +210,3 @@ TEST_F(CodecChange, TellsOfTheCodecThatIsSent) {
 
 }  // namespace
 }  // namespace kivtest
-
-// Takes the place of the engine's own, which the linker then leaves out.
-namespace torva {
-const KivEncoderMakers kKivEncoderMakers{CreateKivH264Encoder, kivtest::NamedAV1::Make, nullptr};
-}
