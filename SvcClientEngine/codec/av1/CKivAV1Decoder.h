@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "CKivAV1Dump.h"
+#include "CKivAV1DecoderDump.h"
 #include "CKivVideoColorspaceConverter.h"
 #include "CPnUnknown.h"
 #include "IKivDecoder.h"
@@ -67,7 +67,7 @@ private:
     CKivVideoColorspaceConverter m_Converter;
     uint32_t m_iColorSpace = KivVideoTypeToPixelFormat(zel::ZelI420);  // of the pictures that come out
     uint32_t m_eCodecType = KIV_CODEC_AV1;
-    CKivAV1Dump m_dump{this};
+    CKivAV1DecoderDump m_dump{this};
 };
 
 }  // namespace torva

@@ -6,7 +6,7 @@
 
 #include "CFrameRateFilter.h"
 #include "CFrameRateMonitor.h"
-#include "CKivAV1Dumps.h"
+#include "CKivAV1EncoderDumps.h"
 #include "CKivAV1Input.h"
 #include "CKivAV1Jobs.h"
 #include "CKivAV1Library.h"
@@ -80,7 +80,7 @@ private:
     CKivAV1Output m_Output;
     KivPtr<IKivVideoSampleAllocator> m_pAllocator;
     std::unique_ptr<CKivAV1Input> m_pInput;
-    CKivAV1Dumps m_Dumps{this};
+    CKivAV1EncoderDumps m_Dumps{this};
 
     CKivAV1ParamTranslator m_Translator;
     KivAV1Options m_Options;

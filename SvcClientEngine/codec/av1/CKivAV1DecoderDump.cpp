@@ -1,8 +1,9 @@
-#include "CKivAV1Dump.h"
+#include "CKivAV1DecoderDump.h"
 
 #include <cstdio>
 #include <cstring>
 
+#include "KivIvf.h"
 #include "KivLog.h"
 #include "KivSpeaker.h"
 
@@ -11,25 +12,11 @@ namespace {
 
 constexpr size_t kMostBytes = 20 << 20;  // of a temporal unit
 
-// All numbers are little-endian, as on every machine that this runs on.
-struct IvfHeader {
-    char signature[4]{'D', 'K', 'I', 'F'};
-    uint16_t version = 0;
-    uint16_t header_size = 32;
-    char codec[4]{'A', 'V', '0', '1'};
-    uint16_t width = 1280;  // players take the stream's own size
-    uint16_t height = 720;
-    uint32_t frame_rate = 1000;
-    uint32_t time_scale = 1;
-    uint32_t frame_count = 0;
-    uint32_t unused = 0;
-};
-static_assert(sizeof(IvfHeader) == 32);
 constexpr size_t kIvfFrameHeader = 12;  // the length in 4 bytes and a time stamp, left 0
 
 }  // namespace
 
-void CKivAV1Dump::Write(std::span<const uint8_t> unit, bool last_of_picture) {
+void CKivAV1DecoderDump::Write(std::span<const uint8_t> unit, bool last_of_picture) {
     if (!m_stream.IsWanted()) {
         m_frame.clear();
         return;
@@ -47,7 +34,7 @@ void CKivAV1Dump::Write(std::span<const uint8_t> unit, bool last_of_picture) {
     std::snprintf(name, sizeof(name), "OBU2Decoder_%p", m_decoder);
     if (CKivDataDumpFile* const file = m_stream.Open(name)) {
         if (file->frame_index == 0) {
-            const IvfHeader header;
+            const KivIvfHeader header{.width = 1280, .height = 720};
             CKivDataDumpManager::WriteDataDump(file, reinterpret_cast<const uint8_t*>(&header), sizeof(header));
         }
         std::memcpy(m_frame.data(), &size, sizeof(size));
@@ -57,7 +44,7 @@ void CKivAV1Dump::Write(std::span<const uint8_t> unit, bool last_of_picture) {
     m_stream.EndPicture();
 }
 
-void CKivAV1Dump::Close() {
+void CKivAV1DecoderDump::Close() {
     m_stream = MakeStream();
     m_frame = {};
     m_units = 0;

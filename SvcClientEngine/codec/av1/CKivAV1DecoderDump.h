@@ -8,9 +8,9 @@
 namespace torva {
 
 // What a decoder is given, as an IVF file that players open. One thread.
-class CKivAV1Dump {
+class CKivAV1DecoderDump {
 public:
-    explicit CKivAV1Dump(const void* decoder) : m_decoder(decoder) {}
+    explicit CKivAV1DecoderDump(const void* decoder) : m_decoder(decoder) {}
 
     void Write(std::span<const uint8_t> unit, bool last_of_picture);
     void Close();

@@ -1,7 +1,8 @@
-#include "CKivAV1Dumps.h"
+#include "CKivAV1EncoderDumps.h"
 
 #include <cstdio>
 
+#include "KivIvf.h"
 #include "KivLog.h"
 #include "KivPictureView.h"
 
@@ -10,19 +11,15 @@ namespace {
 
 constexpr uint32_t kCodecOfDumps = 104;  // AV1
 
-// "DKIF", version 0, 32 bytes of header, "AV01", no size, time stamps in milliseconds, no count.
-constexpr uint8_t kIvfHeader[32] = {'D', 'K', 'I', 'F', 0, 0,    32,   0, 'A', 'V', '0',
-                                    '1', 0,   0,   0,   0, 0xE8, 0x03, 0, 0,   1};
-
 }  // namespace
 
-std::string CKivAV1Dumps::MakeName(const char* start) const {
+std::string CKivAV1EncoderDumps::MakeName(const char* start) const {
     char name[64];
     std::snprintf(name, sizeof(name), "%s%p", start, m_owner);
     return name;
 }
 
-void CKivAV1Dumps::DumpInput(IKivVideoSample* sample) {
+void CKivAV1EncoderDumps::DumpInput(IKivVideoSample* sample) {
     if (!m_input.IsWanted()) return;
     CKivDataDumpFile* const file = m_input.Open(MakeName("AV1EncoderInput_"));
     KivVideoFormat format{};
@@ -39,13 +36,13 @@ void CKivAV1Dumps::DumpInput(IKivVideoSample* sample) {
     m_input.EndPicture();
 }
 
-void CKivAV1Dumps::Close() {
+void CKivAV1EncoderDumps::Close() {
     m_input.Close();
     m_output.Close();
     m_begun = nullptr;
 }
 
-void CKivAV1Dumps::DumpOutput(const KivEncodedOutput& output) {
+void CKivAV1EncoderDumps::DumpOutput(const KivEncodedOutput& output) {
     if (!m_output.IsWanted()) {
         m_begun = nullptr;
         return;
@@ -55,7 +52,10 @@ void CKivAV1Dumps::DumpOutput(const KivEncodedOutput& output) {
         KivLogEvery(30, 0, "CKivRtpPacker::OnOutputData open data dump file fail");
         return;
     }
-    if (m_begun != file) CKivDataDumpManager::WriteDataDump(file, kIvfHeader, sizeof(kIvfHeader));
+    if (m_begun != file) {
+        const KivIvfHeader start;
+        CKivDataDumpManager::WriteDataDump(file, reinterpret_cast<const uint8_t*>(&start), sizeof(start));
+    }
     m_begun = file;
 
     // The size, then 64 bits of time.

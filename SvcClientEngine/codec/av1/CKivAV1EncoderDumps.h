@@ -10,9 +10,9 @@
 namespace torva {
 
 // What an AV1 encoder gets and gives, written out for diagnosis.
-class CKivAV1Dumps {
+class CKivAV1EncoderDumps {
 public:
-    explicit CKivAV1Dumps(const void* owner) : m_owner(owner) {}
+    explicit CKivAV1EncoderDumps(const void* owner) : m_owner(owner) {}
 
     void DumpInput(IKivVideoSample* sample);
     void DumpOutput(const KivEncodedOutput& output);  // as an IVF file
