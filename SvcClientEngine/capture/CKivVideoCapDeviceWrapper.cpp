@@ -98,6 +98,22 @@ void CKivVideoCapDeviceWrapper::SetVideoCapFramework(uint32_t framework) {
     KivLogThis(2, "CKivVideoCapDeviceWrapper::SetVideoCapFramework m_eCapFramework: ", framework);
 }
 
+// A camera that has the size keeps it, also where it is too slow there.
+const KivCameraCapability& CKivVideoCapDeviceWrapper::ChooseCapability(const Way& way,
+                                                                       const KivVideoFormat& wanted) {
+    const auto select = [&](uint32_t min_frame_rate) {
+        return KivSelectBestCapability(static_cast<int32_t>(way.capabilities.size()), way.capabilities.data(),
+                                       wanted.width, wanted.height, min_frame_rate);
+    };
+    int32_t best = select(static_cast<uint32_t>(wanted.frame_rate));
+    if (best >= 0) return way.capabilities[best];
+    KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", way.framework);
+    best = select(0);
+    const bool has_size = best >= 0 && way.capabilities[best].width == wanted.width &&
+                          way.capabilities[best].height == wanted.height;
+    return way.capabilities[has_size ? best : 0];
+}
+
 // An earlier call may have read a part of the list, so it is read whole; while the camera is being asked, the
 // old one serves.
 KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, const KivVideoFormat* wanted,
@@ -113,14 +129,7 @@ KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, con
             capabilities.push_back(capability);
         if (!capabilities.empty()) way.capabilities.swap(capabilities);
         if (way.capabilities.empty()) return ZEL_E_PLATFORM;
-        int32_t best =
-            KivSelectBestCapability(static_cast<int32_t>(way.capabilities.size()), way.capabilities.data(),
-                                    wanted->width, wanted->height, static_cast<uint32_t>(wanted->frame_rate));
-        if (best < 0) {
-            KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", framework);
-            best = 0;
-        }
-        const KivCameraCapability& found = way.capabilities[best];
+        const KivCameraCapability& found = ChooseCapability(way, *wanted);
         chosen->video_type = found.video_type;
         chosen->width = found.width;
         chosen->height = found.height;

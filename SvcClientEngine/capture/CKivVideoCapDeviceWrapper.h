@@ -43,6 +43,7 @@ private:
     bool IsOpen(const Way& way) const {
         return way.device && (m_framework == KIV_CAP_FRAMEWORK_AUTO || m_framework == way.framework);
     }
+    static const KivCameraCapability& ChooseCapability(const Way& way, const KivVideoFormat& wanted);
     template <class Question>
     KivResult AskAll(Question question);
     template <class Question>

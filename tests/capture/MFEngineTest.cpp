@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "CKivMFVideoCaptureDevice.h"
 #include "MediaFoundationHost.h"
 
 namespace kivtest {
@@ -88,6 +89,28 @@ TEST_F(MFEngineTest, ASecondEngineWaitsItsTurn) {
     first->Stop();
     EXPECT_EQ(third->Start(false), ZEL_S_OK);
     third->Stop();
+}
+
+// Switched off while the camera was being opened, and on again by another thread.
+TEST_F(MFEngineTest, AStoppedStartDoesntHoldTheCamera) {
+    struct Grabber final : torva::IKivMFVideoSampleGrabber {
+        void SetAcceptedMediaType(uint32_t, uint32_t, const GUID&) override {}
+        void OnReadDone(HRESULT) override {}
+        void Transform(const torva::KivMFPicture&) override {}
+        void OnReadLost(HRESULT) override {}
+        bool IsOver() override { return over; }
+        bool over = false;
+    };
+    const Engine engine = Make(kSmall);
+    const auto opening = std::make_shared<Grabber>();
+    auto& camera = static_cast<torva::CKivMFVideoCaptureDevice&>(*device).GetReaderSink();
+    ASSERT_EQ(camera.StartCapture(kSmall, opening), S_OK);
+    EXPECT_EQ(engine->Start(false), ZEL_E_VIDEO_CAMERA_BUSY);
+    opening->over = true;
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    camera.StopCapture(opening.get());
+    EXPECT_EQ(Hear(1), (Notes{"size 160x120", "type 5", "start 0"}));
+    engine->Stop();
 }
 
 TEST_F(MFEngineTest, AnswersQuestions) {

@@ -181,9 +181,14 @@ KivResult CKivVideoCapEngine::Stop() {
     Run run;
     {
         std::lock_guard lock(m_mutex);
-        run = std::exchange(m_run, nullptr);
+        if (m_run) m_stopping = std::exchange(m_run, nullptr);
+        run = m_stopping;
     }
     if (run) run->Stop();
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_stopping == run) m_stopping = nullptr;
+    }
     m_frames.ResetCount();
     m_frames.ForgetSize();
     KivLogThis(2, "CKivVideoCapEngine::Stop() end");

@@ -60,6 +60,7 @@ private:
 
     mutable std::mutex m_mutex;  // guards what follows
     Run m_run;
+    Run m_stopping;  // a second Stop waits for it too
     bool m_run_is_async = false;
     bool m_used_up = false;  // an asynchronous start, and no second one
     bool m_default_format = false;

@@ -94,11 +94,14 @@ KivResult CKIVMFVideoCapEngine::Stop() {
     Run run;
     {
         std::lock_guard lock(m_mutex);
-        run.swap(m_run);
+        if (m_run) m_stopping = std::exchange(m_run, nullptr);
+        run = m_stopping;
     }
     if (run) {
         run->End();
         m_device->GetReaderSink().StopCapture(run.get());
+        std::lock_guard lock(m_mutex);
+        if (m_stopping == run) m_stopping = nullptr;
     }
     m_frames.ResetCount();
     m_frames.ForgetSize();

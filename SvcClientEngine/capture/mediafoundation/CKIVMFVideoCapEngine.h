@@ -43,8 +43,9 @@ private:
     CKivHostLink<IKivVideoCapEngineSink> m_sink;
     CKivCaptureFrames m_frames{"CKIVMFVideoCapEngine::KivMFVideoCapEngineCallBack"};
 
-    std::mutex m_mutex;
-    Run m_run;  // guarded by m_mutex
+    std::mutex m_mutex;  // guards what follows
+    Run m_run;
+    Run m_stopping;  // a second Stop waits for it too
 };
 
 }  // namespace torva

@@ -28,6 +28,7 @@ public:
     void OnReadDone(HRESULT status) override;
     void Transform(const KivMFPicture& picture) override;
     void OnReadLost(HRESULT status) override;
+    bool IsOver() override { return GetGate().IsClosed(); }
 
 private:
     Verdict JudgeStart(KivResult* result) override;

@@ -255,7 +255,8 @@ HRESULT CKivMFSourceReaderSink::StartCapture(const KivVideoFormat& wanted,
                                              std::shared_ptr<IKivMFVideoSampleGrabber> grabber) {
     std::lock_guard lock(m_mutex);
     KivLogThis(2, "CKivMFSourceReaderSink::StartCapture()");
-    if (m_grabber) return MF_E_HW_MFT_FAILED_START_STREAMING;
+    if (m_grabber && !m_grabber->IsOver()) return MF_E_HW_MFT_FAILED_START_STREAMING;
+    if (m_grabber) CloseDevice();  // stopped while it was being started
     HRESULT result = m_reader ? S_OK : CreateSourceReader();
     if (SUCCEEDED(result) && (!m_media_type || !IsSameFormat(m_wanted, wanted)))
         result = ChooseMediaType(wanted);

@@ -15,7 +15,7 @@ struct KivMFPicture {
 };
 
 // Gets what is read from a camera between one start and its stop. Called without a lock, but for
-// SetAcceptedMediaType, which comes first and only remembers.
+// SetAcceptedMediaType, which comes first and only remembers, and IsOver.
 class IKivMFVideoSampleGrabber {
 public:
     virtual ~IKivMFVideoSampleGrabber() = default;
@@ -23,6 +23,7 @@ public:
     virtual void OnReadDone(HRESULT status) = 0;  // before the picture, or in its place
     virtual void Transform(const KivMFPicture& picture) = 0;
     virtual void OnReadLost(HRESULT status) = 0;  // pictures came before, but won't any more
+    virtual bool IsOver() = 0;                    // its stop has begun
 };
 
 }  // namespace torva

@@ -47,8 +47,11 @@ KivCameraCapability KivGetCapability(const KivMFMediaType& type) {
 
 KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted) {
     std::optional<KivMFChoice> best;
+    std::optional<size_t> first;
     const float rate = wanted.frame_rate;
     for (size_t i = 0; i < types.size(); ++i) {
+        if (types[i].video_type == zel::ZelVideoTypeNone) continue;
+        if (!first) first = i;
         if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
         const auto [min, max] = GetRange(types[i]);
         if (min <= rate && rate <= max) {
@@ -60,7 +63,7 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
             best = {i, max};
         }
     }
-    return best.value_or(KivMFChoice());
+    return best.value_or(KivMFChoice{first.value_or(0)});
 }
 
 void KivSetFrameRate(IMFMediaType& type, float frame_rate) {

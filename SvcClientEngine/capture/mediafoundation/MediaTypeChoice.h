@@ -27,7 +27,7 @@ struct KivMFChoice {
     float frame_rate = 0;
 };
 // The type of the wanted size whose rate comes nearest, if possible of the wanted video type. The first one, at
-// no rate, where none has the size.
+// no rate, where none has the size. Types that the engine can't read don't count.
 KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted);
 
 void KivSetFrameRate(IMFMediaType& type, float frame_rate);
