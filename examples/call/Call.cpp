@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "Camera.h"
+#include "LiveCamera.h"
 #include "Participant.h"
 #include "Screen.h"
 #include "ZelConfigHelper.h"
@@ -126,22 +127,26 @@ uint64_t Converse(const Options& options, Participant& ann, Participant& ben, Si
 }
 
 bool Call(const Options& options) {
-    Camera anns_camera(170), bens_camera(90);
-    Screen anns_screen;
-    PictureSource& anns_source = options.share ? static_cast<PictureSource&>(anns_screen) : anns_camera;
+    LiveCamera camera;
+    Camera anns_double(170), bens_double(90);  // this machine has one camera at most
+    Screen screen;
+    PictureSource& bens_source = bens_double;
+    PictureSource& anns_source = options.share     ? static_cast<PictureSource&>(screen)
+                                 : camera.Exists() ? static_cast<PictureSource&>(camera)
+                                                   : anns_double;
 
     // H.264 decoders guess the lost parts of a camera's picture. All else needs every packet.
     const RtpLink::Line fast{.loss = options.loss}, safe{.loss = options.loss, .resends = 5};
     const KivPtr to_ben(new RtpLink(1, 100, options.av1 || options.share ? safe : fast)),
         to_ann(new RtpLink(2, 200, options.av1 ? safe : fast));
 
-    Participant ann(anns_source, bens_camera.GetType(), to_ben, to_ann),
-        ben(bens_camera, anns_source.GetType(), to_ann, to_ben);
+    Participant ann(anns_source, bens_source.GetType(), to_ben, to_ann),
+        ben(bens_source, anns_source.GetType(), to_ann, to_ben);
     for (Participant* side : {&ann, &ben}) {
         if (options.av1) side->SendAV1();
         side->SendFor(1280, 720);
     }
-    Side sides[]{{"Ann", ann, bens_camera, *to_ann}, {"Ben", ben, anns_source, *to_ben}};
+    Side sides[]{{"Ann", ann, bens_source, *to_ann}, {"Ben", ben, anns_source, *to_ben}};
     const uint64_t end = Converse(options, ann, ben, sides);
 
     bool good = true;
