@@ -4,7 +4,6 @@
 #include <string>
 #include <utility>
 
-#include "CKivBaseVideoCapDevice.h"
 #include "KivAbsent.h"
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
@@ -138,7 +137,6 @@ KivResult TorvaKivUninit() {
         return ZEL_S_OK;
     }
     SetPool(nullptr);
-    KivAwaitLastCamera();
     KivUnloadMjpgDecoder();
     KivMFUninit();
     startup.media_foundation = false;

@@ -1,6 +1,6 @@
 #include "CPictureBuffer.h"
 
-#include <cstring>
+#include "mferror.h"
 
 namespace {
 
@@ -44,6 +44,7 @@ CPictureRows::CPictureRows(std::vector<uint8_t> bytes, const Shape& shape)
 }
 
 HRESULT CPictureRows::Lock(BYTE** data, DWORD* max_length, DWORD* current_length) {
+    if (m_shows_rows) return MF_E_INVALIDREQUEST;
     return Show(m_bytes, data, max_length, current_length);
 }
 
@@ -63,6 +64,12 @@ HRESULT CPictureRows::Lock2DSize(MF2DBuffer_LockFlags, BYTE** first_row, LONG* p
         *first_row += size_t{m_pitch} * (m_shape.rows - 1);
         *pitch = -*pitch;
     }
+    m_shows_rows = true;
+    return S_OK;
+}
+
+HRESULT CPictureRows::Unlock2D() {
+    m_shows_rows = false;
     return S_OK;
 }
 

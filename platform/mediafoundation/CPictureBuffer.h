@@ -33,7 +33,7 @@ public:
     HRESULT Lock(BYTE** data, DWORD* max_length, DWORD* current_length) override;
     HRESULT Unlock() override { return S_OK; }
     HRESULT Lock2D(BYTE** first_row, LONG* pitch) override;
-    HRESULT Unlock2D() override { return S_OK; }
+    HRESULT Unlock2D() override;
     HRESULT IsContiguousFormat(BOOL* is_contiguous) override;
     HRESULT GetContiguousLength(DWORD* length) override;
     HRESULT Lock2DSize(MF2DBuffer_LockFlags flags, BYTE** first_row, LONG* pitch, BYTE** start,
@@ -47,4 +47,5 @@ private:
     std::vector<uint8_t> m_bytes;   // without gaps
     std::vector<uint8_t> m_padded;  // empty: the same
     uint32_t m_pitch;
+    bool m_shows_rows = false;  // then it doesn't show its bytes
 };

@@ -93,7 +93,9 @@ protected:
         device = ListCameras(kMediaFoundation).at(0);
         device->SetDeviceSink(&host);
     }
-    ~CapabilityTest() override { device->SetDeviceSink(nullptr); }
+    ~CapabilityTest() override {
+        if (device) device->SetDeviceSink(nullptr);
+    }
 
     // The formats once the camera, or the host, has told them.
     std::vector<KivCameraCapability> GetFormats() {
@@ -210,9 +212,10 @@ TEST_F(CapabilityTest, AFailedReadingIsTriedAgain) {
     EXPECT_EQ(result, ZEL_S_OK);
 }
 
-// Reading beside starts, stops and the last release.
+// Reading beside starts, stops, the last release and the engine's shut-down.
 TEST_F(CapabilityTest, ReadingDisturbsNobody) {
     KivTesting::SetTime(UINT64_MAX);
+    device.Reset();
     const KivVideoFormat wanted{.video_type = zel::ZelYUY2, .width = 640, .height = 480, .frame_rate = 30};
     for (int i = 0; i < 30; ++i) {
         camera.instance += "z";
@@ -228,6 +231,8 @@ TEST_F(CapabilityTest, ReadingDisturbsNobody) {
         engine.Reset();
         asking.join();
         own.Reset();
+        torva::KivMFUninit();
+        ASSERT_EQ(torva::KivMFInit(), ZEL_S_OK);
     }
 }
 

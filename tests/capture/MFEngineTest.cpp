@@ -138,12 +138,49 @@ TEST_F(MFEngineTest, AnswersQuestions) {
 
     // A stopped camera is still the same.
     engine->Stop();
+    EXPECT_EQ(engine->GetOption(torva::KIV_CAPTURE_OPTION_FRAME_COUNT, &count, sizeof(count)), ZEL_S_OK);
+    EXPECT_EQ(count, 0u);
     const char16_t* name = nullptr;
     ASSERT_EQ(device->GetUniqueName(&name), ZEL_S_OK);
     EXPECT_EQ(std::u16string(name),
               u"\\\\?\\usb#vid_046d&pid_0825&mi_00#6&2ab3f2c&0&0000"
               u"#{6994ad05-93ef-11d0-a3cc-00a0c9223196}\\global");
     EXPECT_EQ(engine->IsSameDevice(name), ZEL_S_OK);
+}
+
+// The camera knows thirty a second alone.
+TEST_F(MFEngineTest, NoMorePicturesComeThanWanted) {
+    KivVideoFormat slow = kSmall;
+    slow.frame_rate = 10;
+    const Engine engine = Make(slow);
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    KivTesting::AdvanceTime(4 * kSecond);
+    EXPECT_NEAR(consumer->Take().size(), 40, 3);
+    engine->Stop();
+}
+
+// The engine's shut-down doesn't take the system away from a camera that is still open.
+TEST_F(MFEngineTest, TheSystemStaysForTheLastCamera) {
+    KivTesting::AdvanceTime(1);  // cameras of earlier tests may still be closing
+    KivTesting::KeepLog(2);
+    KivTesting::TakeLog();
+    const auto is_shut_down = [] {
+        return KivTesting::TakeLog().find("KivMFUnitInit() MFShutdown!") != std::string::npos;
+    };
+    Engine engine = Make(kSmall);
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    torva::KivMFUninit();
+    consumer->Take();
+    KivTesting::AdvanceTime(kSecond);
+    EXPECT_GE(consumer->Take().size(), 25u);
+    engine->Stop();
+    engine.Reset();
+    KivTesting::AdvanceTime(1);
+    EXPECT_FALSE(is_shut_down());
+    EXPECT_TRUE(ListCameras(kMediaFoundation).empty());
+    KivTesting::SetTime(UINT64_MAX);
+    device.Reset();
+    EXPECT_TRUE(is_shut_down());
 }
 
 // A host that holds a lock while it calls and takes it when it is called, stops in its own calls, and lets go

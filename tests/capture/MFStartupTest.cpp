@@ -30,7 +30,7 @@ TEST_F(MFStartupTest, NeedsItsLibrariesAndASystemNewEnough) {
     } cases[] = {{"GetVersionExW", 2, ""},
                  {"Mf.dll", 1, "2 KIV Load library Mf.dl!\n0 KIV Load library Mf.dll failed!\n"},
                  {"Mfplat.dll", 1, "0 KIV Load library Mfplat.dll failed!\n"},
-                 {"mfreadwrite.dll", 1, "0 KIV Load library mfreadwrite.dll failed!\n"},
+                 {"mfreadwrite.dll", 1, "0 KIV Load library Mfreadwrite.dll failed!\n"},
                  {"GetProcAddress MFStartup", 1, "0 KIV KivMFInit() Load Media Foundation failed!\n"},
                  {"MFStartup", 1, "2 KIV KivMFInit() Failed!\n"}};
     for (const auto& one : cases) {
@@ -40,12 +40,12 @@ TEST_F(MFStartupTest, NeedsItsLibrariesAndASystemNewEnough) {
         const std::string log = KivTesting::TakeLog();
         EXPECT_NE(log.find(one.last_words), std::string::npos) << log;
         EXPECT_EQ(log.empty(), *one.last_words == 0);
-        EXPECT_EQ(torva::KivGetMF().EnumDeviceSources, nullptr);
+        EXPECT_EQ(torva::KivGetMF()->EnumDeviceSources, nullptr);
     }
     // The extended question may fail where the plain one doesn't.
     KivTesting::FailNext("GetVersionExW", 1);
     EXPECT_EQ(torva::KivMFInit(), ZEL_S_OK);
-    EXPECT_NE(torva::KivGetMF().EnumDeviceSources, nullptr);
+    EXPECT_NE(torva::KivGetMF()->EnumDeviceSources, nullptr);
     EXPECT_EQ(torva::KivMFUninit(), ZEL_S_OK);
     EXPECT_EQ(torva::KivMFUninit(), ZEL_S_OK);
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <random>
+#include <thread>
 
 #include "CameraHost.h"
 #include "JpegPicture.h"
@@ -89,6 +90,19 @@ TEST_F(MjpgTest, BrokenFramesAreDropped) {
     auto padded = jpeg;
     padded.resize(padded.size() + 1000);
     EXPECT_TRUE(Read(padded));
+}
+
+// For each camera, which has a thread of its own.
+TEST_F(MjpgTest, TimesAreToldEveryThreeHundredFrames) {
+    KivTesting::KeepLog(2);
+    KivTesting::SetTime(1'000'000);
+    const auto jpeg = MakeJpeg(16, 16, {2, 2});
+    std::thread([&] {
+        for (int i = 0; i < 599; ++i) Read(jpeg);
+    }).join();
+    const std::string log = KivTesting::TakeLog(), told = "MjpgDecode() min=";
+    EXPECT_NE(log.find("2 KIV Test::MjpgDecode() min=0 max=0 avg=0, m_decodeCnt=300\n"), std::string::npos);
+    EXPECT_EQ(log.find(told), log.rfind(told));
 }
 
 TEST_F(MjpgTest, TheLibraryMayBeMissingForAWhile) {

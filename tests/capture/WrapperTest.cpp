@@ -60,6 +60,49 @@ TEST_F(WrapperTest, CamerasComeByTheWayThatNamesThem) {
     EXPECT_EQ(List(3), Notes{"framework 1"});
 }
 
+// DirectShow can't read the second one's name, but Media Foundation can.
+TEST_F(WrapperTest, ACameraWithoutANameIsReplacedByItsTwin) {
+    const auto list = [](const std::vector<Camera>& as_dshow, const std::vector<Camera>& as_mf) {
+        const KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
+        cameras->InitVideoCapFramework(0);
+        KivTesting::SetCameras(as_dshow);
+        EXPECT_EQ(cameras->CreateEnumVideoCaptureDevice(), ZEL_S_OK);
+        KivTesting::SetCameras(as_mf);
+        Notes found;
+        Device device;
+        for (int i = 0; i < 4; ++i) {
+            if (cameras->Next(device.Out()) != ZEL_S_OK) {
+                found.push_back("none");
+                continue;
+            }
+            torva::IKivVideoCapDevice* inner = nullptr;
+            char name[100] = {};
+            uint32_t length = sizeof(name);
+            EXPECT_EQ(device->GetFriendlyName(name, &length), ZEL_S_OK);
+            found.push_back((device->QueryCapDevice(2, &inner) == ZEL_S_OK ? "M " : "D ") +
+                            std::string(name, length));
+        }
+        return found;
+    };
+    const Camera a = Make("usb#a", "A"), b = Make("usb#b", "B"), c = Make("usb#c", "C");
+    const Camera nameless = Make("usb#b", std::nullopt);
+    EXPECT_EQ(list({a, nameless, c}, {a, b, c}), (Notes{"D A", "M B", "D C", "none"}));
+    EXPECT_EQ(list({a, nameless, c}, {a, c}), (Notes{"D A", "none", "D C", "none"}));
+    // Nobody had a name: the other list follows.
+    EXPECT_EQ(list({nameless}, {b}), (Notes{"M B", "M B", "none", "none"}));
+}
+
+TEST_F(WrapperTest, AnEmptyListIsLookedThroughAgain) {
+    KivTesting::SetCameras({});
+    const KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
+    cameras->InitVideoCapFramework(2);
+    ASSERT_EQ(cameras->CreateEnumVideoCaptureDevice(), ZEL_S_OK);
+    Device device;
+    EXPECT_NE(cameras->Next(device.Out()), ZEL_S_OK);
+    KivTesting::SetCameras({Make("usb#a", "A")});
+    EXPECT_EQ(cameras->Next(device.Out()), ZEL_S_OK);
+}
+
 TEST_F(WrapperTest, FormatsAreChosenFromTheWholeList) {
     KivTesting::SetCameras({Make("usb#formats", "A")});
     List(2);
@@ -112,6 +155,22 @@ TEST_F(WrapperTest, EnginesDeliverPictures) {
         KivTesting::AdvanceTime(1'000'000);
         EXPECT_TRUE(consumer->Take().empty());
     }
+}
+
+// Through the engine that hosts hold; only a running capture card has inputs.
+TEST_F(WrapperTest, HostsReachTheInputsOfACaptureCard) {
+    KivTesting::SetCameras({{.analog = true}});
+    List(1);
+    const KivPtr engine(new torva::CKivVideoCapEngineWrapper);
+    ASSERT_EQ(engine->CreateVideoCaptureEngine(devices.at(0).Get(), nullptr, MakeAllocator().Get()), ZEL_S_OK);
+    EXPECT_FALSE(torva::KivQuery<torva::IKivVideoCrossBar>(engine.Get()));
+    ASSERT_EQ(engine->Start(true), ZEL_S_OK);
+    const auto inputs = torva::KivQuery<torva::IKivVideoCrossBar>(engine.Get());
+    ASSERT_TRUE(inputs);
+    EXPECT_EQ(inputs->ConnectCrossBar(1, 0), ZEL_S_OK);
+    int32_t input = -1, output = -1;
+    EXPECT_EQ(inputs->GetCrossBarConnectedTo(&input, &output), ZEL_S_OK);
+    EXPECT_EQ(input, 1);
 }
 
 }  // namespace

@@ -62,8 +62,8 @@ KivResult CKIVMFVideoCapEngine::Start(bool) {
     {
         std::lock_guard lock(m_mutex);
         if (m_run) return ZEL_S_OK;
-        m_run = run = std::make_shared<CKivMFCaptureRun>(
-            CKivMFCaptureRun::Setup{this, &m_frames, &m_sink, &m_deliverers, m_device, m_allocator});
+        m_run = run = std::make_shared<CKivMFCaptureRun>(CKivMFCaptureRun::Setup{
+            this, &m_frames, &m_sink, &m_deliverers, m_device.Get(), m_allocator.Get()});
     }
     const KivResult result = Open(run);
     if (result != ZEL_S_OK) {
@@ -100,6 +100,7 @@ KivResult CKIVMFVideoCapEngine::Stop() {
     if (run) {
         run->End();
         m_device->GetReaderSink().StopCapture(run.get());
+        KivLogThis(2, "CKIVMFVideoCapEngine::Stop() Result = ", ZEL_S_OK);
         std::lock_guard lock(m_mutex);
         if (m_stopping == run) m_stopping = nullptr;
     }

@@ -64,7 +64,7 @@ CKivCaptureWatch::Verdict CKivMFCaptureRun::JudgeStart(KivResult* result) {
 KivResult CKivMFCaptureRun::JudgeFirstRead(HRESULT status) {
     if (status != MF_E_VIDEO_RECORDING_DEVICE_INVALIDATED) return KivMFResultToCode(status);
     auto& framework = KivGetProcessState().init_cap_framework;
-    KivLogThis(0,
+    KivLogThis(2,
                "CKIVMFVideoCapEngine::OnStartTimer handle MF_E_VIDEO_RECORDING_DEVICE_INVALIDATED case, "
                "g_eInitCapFramework=",
                framework.load());
@@ -141,12 +141,10 @@ void CKivMFCaptureRun::DeliverRaw(const KivMFPicture& picture, const KivVideoFor
 
 void CKivMFCaptureRun::OnReadLost(HRESULT status) {
     const CKivCallGate::Call call(GetGate());
-    if (!call || m_loss_told) return;
-    m_loss_told = true;
+    if (!call) return;
     m_setup.sink->Call([&](IKivVideoCapEngineSink& host) {
         KivLog(0, kCallback, ", err=", status);
-        if (KivMFResultToCode(status) == ZEL_E_VIDEO_CAMERA_DENIED)
-            host.OnCaptureAccessDenied(m_setup.device.Get());
+        if (KivMFResultToCode(status) == ZEL_E_VIDEO_CAMERA_DENIED) host.OnCaptureAccessDenied(m_setup.device);
     });
 }
 

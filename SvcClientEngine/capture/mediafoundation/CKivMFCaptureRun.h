@@ -12,12 +12,12 @@ namespace torva {
 class CKivMFCaptureRun final : public CKivCaptureWatch, public IKivMFVideoSampleGrabber {
 public:
     struct Setup {
-        IPnUnknown* engine;  // whose parts these are
+        IPnUnknown* engine;  // whose parts these are, and which keeps the last two
         CKivCaptureFrames* frames;
         CKivHostLink<IKivVideoCapEngineSink>* sink;
         CDelivererMgr* deliverers;
-        KivPtr<CKivMFVideoCaptureDevice> device;
-        KivPtr<IKivVideoSampleAllocator> allocator;
+        CKivMFVideoCaptureDevice* device;
+        IKivVideoSampleAllocator* allocator;
     };
     explicit CKivMFCaptureRun(const Setup& setup);
     ~CKivMFCaptureRun() override;
@@ -47,7 +47,6 @@ private:
     KivVideoFormat m_format;  // of the camera's pictures
     CKivFrameDistances m_distances;
     CKivRawCaptureDump m_dump{"rawCaptureMF"};
-    bool m_loss_told = false;
 };
 
 }  // namespace torva

@@ -15,23 +15,24 @@ CKivMFEnumVideoCaptureDevice::~CKivMFEnumVideoCaptureDevice() {
 
 KivResult CKivMFEnumVideoCaptureDevice::Init() {
     KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init()");
-    if (!KivGetMF().CreateAttributes) {
+    const KivMFPlatform platform = KivGetMF();
+    if (!platform->CreateAttributes) {
         KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() KivMFCreateAttributes = NULL! ");
         return ZEL_E_NOINTERFACE;
     }
     m_devices.clear();
-    if (!KivGetMF().EnumDeviceSources) {
+    if (!platform->EnumDeviceSources) {
         KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() KivMFEnumDeviceSources = NULL ");
         return ZEL_E_NOINTERFACE;
     }
-    const HRESULT result = ListDevices();
+    const HRESULT result = ListDevices(*platform);
     KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() Result = ", result);
     return KivMFResultToCode(result);
 }
 
-HRESULT CKivMFEnumVideoCaptureDevice::ListDevices() {
+HRESULT CKivMFEnumVideoCaptureDevice::ListDevices(const KivMFFunctions& platform) {
     KivPtr<IMFAttributes> attributes;
-    HRESULT result = KivGetMF().CreateAttributes(attributes.Out(), 1);
+    HRESULT result = platform.CreateAttributes(attributes.Out(), 1);
     if (SUCCEEDED(result)) {
         result = attributes->SetGUID(MF_DEVSOURCE_ATTRIBUTE_SOURCE_TYPE,
                                      MF_DEVSOURCE_ATTRIBUTE_SOURCE_TYPE_VIDCAP_GUID);
@@ -39,7 +40,8 @@ HRESULT CKivMFEnumVideoCaptureDevice::ListDevices() {
     if (FAILED(result)) return result;
     IMFActivate** sources = nullptr;
     UINT32 count = 0;
-    result = KivGetMF().EnumDeviceSources(attributes.Get(), &sources, &count);
+    KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() Enum devices");
+    result = platform.EnumDeviceSources(attributes.Get(), &sources, &count);
     if (FAILED(result)) {
         KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() Enum devices failed, hr=", result);
         return result;
@@ -52,7 +54,7 @@ HRESULT CKivMFEnumVideoCaptureDevice::ListDevices() {
         const KivPtr device(new CKivMFVideoCaptureDevice(source));
         result = device->Init(static_cast<int32_t>(m_devices.size()));
         if (FAILED(result)) {
-            KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() initialize video capture failed ");
+            KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() initialize video capture failed ");
             return result;
         }
         m_devices.push_back(device);

@@ -21,7 +21,7 @@ public:
 
 private:
     ~CKivMFEnumVideoCaptureDevice() override;
-    HRESULT ListDevices();
+    HRESULT ListDevices(const KivMFFunctions& platform);
 
     std::vector<KivPtr<CKivMFVideoCaptureDevice>> m_devices;
     size_t m_next = 0;

@@ -104,6 +104,8 @@ HRESULT CKivMFSourceReaderSink::OpenNames(Names* names) {
 void CKivMFSourceReaderSink::Close() {
     std::lock_guard lock(m_mutex);
     CloseDevice();
+    m_media_type.Reset();
+    m_activate.Reset();
 }
 
 void CKivMFSourceReaderSink::CloseDevice() {
@@ -140,14 +142,14 @@ HRESULT CKivMFSourceReaderSink::CreateSourceReader() {
         KivLogThis(0, "CKivMFSourceReaderSink::CreateSourceReader() ActivateObject failed, hr=", result);
         return result;
     }
-    const KivMFFunctions& functions = KivGetMF();
-    if (!functions.CreateAttributes || !functions.CreateSourceReaderFromMediaSource) {
+    const KivMFPlatform platform = KivGetMF();
+    if (!platform->CreateAttributes || !platform->CreateSourceReaderFromMediaSource) {
         KivLogThis(
             0, "CKivMFSourceReaderSink::CreateSourceReader() KivMFCreateSourceReaderFromMediaSource = NULL");
         return E_NOTIMPL;
     }
     KivPtr<IMFAttributes> attributes;
-    result = functions.CreateAttributes(attributes.Out(), 2);
+    result = platform->CreateAttributes(attributes.Out(), 2);
     // The engine reads the camera's own formats.
     if (SUCCEEDED(result)) result = attributes->SetUINT32(MF_READWRITE_DISABLE_CONVERTERS, 1);
     if (SUCCEEDED(result)) {
@@ -156,7 +158,8 @@ HRESULT CKivMFSourceReaderSink::CreateSourceReader() {
         result = attributes->SetUnknown(MF_SOURCE_READER_ASYNC_CALLBACK, callback.Get());
     }
     if (SUCCEEDED(result)) {
-        result = functions.CreateSourceReaderFromMediaSource(m_source.Get(), attributes.Get(), m_reader.Out());
+        KivLogThis(2, "CKivMFSourceReaderSink::CreateSourceReader() Create source reader.");
+        result = platform->CreateSourceReaderFromMediaSource(m_source.Get(), attributes.Get(), m_reader.Out());
     }
     KivLogThis(2, "CKivMFSourceReaderSink::CreateSourceReader() result = ", result);
     return result;
@@ -210,6 +213,10 @@ HRESULT CKivMFSourceReaderSink::LoadDeviceCapabilities(std::vector<KivCameraCapa
         capabilities->push_back(found);
     }
     if (!capabilities->empty()) return S_OK;
+    if (FAILED(result)) {
+        KivLogThis(2, "CKivMFSourceReaderSink::LoadDeviceCapabilities can not find capability, index = ", 0,
+                   ", m_dwMediaTypeCount = ", count, ", error = ", KivMFResultToCode(result));
+    }
     KivLogThis(0, "CKivMFSourceReaderSink::LoadDeviceCapabilities failed");
     return FAILED(result) ? result : E_INVALIDARG;
 }
@@ -246,8 +253,15 @@ HRESULT CKivMFSourceReaderSink::ChooseMediaType(const KivVideoFormat& wanted) {
     m_media_type = types[choice.index];
     m_wanted = wanted;
     KivSetFrameRate(*m_media_type, choice.frame_rate);
-    KivLogThis(2, "CKivMFSourceReaderSink::Set Media Type index = ", choice.index,
-               " captureType=", read[choice.index].video_type, " FPS=", choice.frame_rate);
+    const KivMFMediaType& chosen = read[choice.index];
+    if (choice.exact) {
+        KivLogThis(2, "CKivMFSourceReaderSink::SetMediaType find index = ", choice.index,
+                   " videotype = ", chosen.video_type, " Width = ", chosen.width, " Height = ", chosen.height,
+                   " Fps = ", choice.frame_rate);
+    } else {
+        KivLogThis(2, "CKivMFSourceReaderSink::Set Media Type index = ", choice.index,
+                   " captureType=", chosen.video_type, " FPS=", choice.frame_rate);
+    }
     return S_OK;
 }
 

@@ -24,7 +24,7 @@ public:
         KivWString symbolic_link;  // with the video category, by which both systems' names are compared
     };
     HRESULT Initialize(Names* names);
-    void Close();
+    void Close();  // for good: late callbacks may keep this object, but nothing of the system's
 
     HRESULT LoadDeviceCapabilities(std::vector<KivCameraCapability>* capabilities);
     HRESULT GetPrivacyState(LONG* state);
@@ -50,8 +50,8 @@ private:
     HRESULT HandleSample(IKivMFVideoSampleGrabber& grabber, uint64_t index, LONGLONG time, IMFSample& sample);
     HRESULT RequestNextSample(uint32_t reader);
 
-    const KivPtr<IMFActivate> m_activate;
     std::mutex m_mutex;  // guards what follows
+    KivPtr<IMFActivate> m_activate;
     bool m_initialized = false;
     KivPtr<IMFMediaSource> m_source;
     KivPtr<IMFSourceReader> m_reader;

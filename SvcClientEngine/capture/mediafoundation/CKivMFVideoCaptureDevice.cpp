@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "KivLog.h"
-#include "KivMFPlatform.h"
 #include "KivMediaUtil.h"
 
 namespace torva {
@@ -106,23 +105,27 @@ KivResult CKivMFVideoCaptureDevice::IsSameDeviceEx(const char* name, uint32_t le
 KivResult CKivMFVideoCaptureDevice::IsSameDevice(const char* name, uint32_t length) {
     KivWString other;
     const KivResult result = ReadName(name, length, &other);
-    return result == ZEL_S_OK ? Compare(other, "CKivMFVideoCaptureDevice::IsSameDevice(char *) ") : result;
+    return result == ZEL_S_OK
+               ? Compare(other, "CKivMFVideoCaptureDevice::IsSameDevice(char *) ", "Same, replace guid")
+               : result;
 }
 
 KivResult CKivMFVideoCaptureDevice::IsSameDeviceW(const char16_t* name) {
     if (!name) return ZEL_E_INVALIDARG;
     if (m_names.symbolic_link.empty()) return ZEL_E_POINTER;
-    return Compare(reinterpret_cast<const WCHAR*>(name), "CKivMFVideoCaptureDevice::IsSameDevice(void *) ");
+    return Compare(reinterpret_cast<const WCHAR*>(name), "CKivMFVideoCaptureDevice::IsSameDevice(void *) ",
+                   "Same, replace GUID");
 }
 
-KivResult CKivMFVideoCaptureDevice::Compare(const KivWString& name, const char* caller) const {
+KivResult CKivMFVideoCaptureDevice::Compare(const KivWString& name, const char* caller,
+                                            const char* replaced) const {
     const KivWString own = ToLower(m_names.symbolic_link);
     KivWString other = ToLower(WideView(name).substr(0, kLongestName));
     const char* answer = "Same...";
     if (own != other) {
         const size_t category = other.find(kCaptureCategory);
         if (category != KivWString::npos) other.replace(category, kCaptureCategory.size(), kVideoCategory);
-        answer = own == other ? "Same, replace GUID" : "Different...";
+        answer = own == other ? replaced : "Different...";
     }
     KivLogThis(2, caller, answer);
     return own == other ? ZEL_S_OK : ZEL_E_PLATFORM;

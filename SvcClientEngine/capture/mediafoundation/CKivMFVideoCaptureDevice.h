@@ -2,6 +2,7 @@
 
 #include "CKivBaseVideoCapDevice.h"
 #include "CKivMFSourceReaderSink.h"
+#include "KivMFPlatform.h"
 
 namespace torva {
 
@@ -27,12 +28,13 @@ public:
 private:
     ~CKivMFVideoCaptureDevice() override;
     KivResult ReadName(const char* name, uint32_t length, KivWString* wide) const;
-    KivResult Compare(const KivWString& name, const char* caller) const;
+    KivResult Compare(const KivWString& name, const char* caller, const char* replaced) const;
 
     KivWString GetUniqueNameString() override { return m_names.symbolic_link; }
     KivResult ReadFormats(Formats* formats) override;
     int32_t ReadShutter() override;
 
+    const KivMFPlatform m_platform = KivGetMF();  // a camera may close after the engine's shut-down
     const std::shared_ptr<CKivMFSourceReaderSink> m_reader_sink;
     CKivMFSourceReaderSink::Names m_names;  // as Init found them: a stopped camera keeps its name
     int32_t m_index = -1;

@@ -22,7 +22,7 @@ public:
     virtual void SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) = 0;
     virtual void OnReadDone(HRESULT status) = 0;  // before the picture, or in its place
     virtual void Transform(const KivMFPicture& picture) = 0;
-    virtual void OnReadLost(HRESULT status) = 0;  // pictures came before, but won't any more
+    virtual void OnReadLost(HRESULT status) = 0;  // the last call: pictures came before, but won't any more
     virtual bool IsOver() = 0;                    // its stop has begun
 };
 

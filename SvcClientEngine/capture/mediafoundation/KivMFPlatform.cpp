@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "KivGuarded.h"
 #include "KivLog.h"
 #include "KivVideoFormat.h"
 #include "mferror.h"
@@ -14,16 +15,20 @@ constexpr uint32_t kSystemLibrary = 2;
 
 class CSystemLibrary {
 public:
-    CSystemLibrary(const char* file, const char* name) : m_file(file), m_name(name) {}
+    // The names as the system and the log have them.
+    CSystemLibrary(const char* file, const char* loading, const char* failure)
+        : m_file(file), m_loading(loading), m_failure(failure) {}
+    CSystemLibrary(const CSystemLibrary&) = delete;
+    CSystemLibrary& operator=(const CSystemLibrary&) = delete;
+    ~CSystemLibrary() {
+        if (m_module) zel_free_library_s(m_module);
+    }
 
     bool Load() {
-        KivLog(2, "Load library ", m_name, "!");
+        KivLog(2, "Load library ", m_loading, "!");
         m_module = zel_load_library_s(m_file, kSystemLibrary, true);
-        if (!m_module) KivLog(0, "Load library ", m_file, " failed!");
+        if (!m_module) KivLog(0, "Load library ", m_failure, " failed!");
         return m_module != nullptr;
-    }
-    void Unload() {
-        if (HMODULE module = std::exchange(m_module, nullptr)) zel_free_library_s(module);
     }
     template <class Function>
     void Find(Function*& function, const char* name) const {
@@ -32,17 +37,45 @@ public:
 
 private:
     const char* const m_file;
-    const char* const m_name;  // in the log
+    const char* const m_loading;
+    const char* const m_failure;
     HMODULE m_module = nullptr;
 };
 
-CSystemLibrary g_mf("Mf.dll", "Mf.dl");
-CSystemLibrary g_platform("Mfplat.dll", "Mfplat.dl");
-CSystemLibrary g_read_write("mfreadwrite.dll", "Mfreadwrite.dll");
+// From its start to the last user.
+class CMediaFoundation final : public KivMFFunctions {
+public:
+    ~CMediaFoundation() {
+        if (!m_shutdown) return;
+        KivLog(2, "KivMFUnitInit() MFShutdown!");
+        m_shutdown();
+    }
 
-KivMFFunctions g_functions;
-decltype(&::MFStartup) g_startup = nullptr;
-decltype(&::MFShutdown) g_shutdown = nullptr;
+    bool Load() {
+        if (!m_mf.Load() || !m_platform.Load() || !m_read_write.Load()) return false;
+        m_mf.Find(EnumDeviceSources, "MFEnumDeviceSources");
+        m_platform.Find(CreateAttributes, "MFCreateAttributes");
+        m_platform.Find(m_startup, "MFStartup");
+        m_platform.Find(m_shutdown, "MFShutdown");
+        m_read_write.Find(CreateSourceReaderFromMediaSource, "MFCreateSourceReaderFromMediaSource");
+        return true;
+    }
+    bool CanStart() const { return m_startup != nullptr; }
+    HRESULT Start() const { return m_startup(MF_VERSION, 0); }
+
+private:
+    CSystemLibrary m_mf{"Mf.dll", "Mf.dl", "Mf.dll"};
+    CSystemLibrary m_platform{"Mfplat.dll", "Mfplat.dl", "Mfplat.dll"};
+    CSystemLibrary m_read_write{"mfreadwrite.dll", "Mfreadwrite.dll", "Mfreadwrite.dll"};
+    decltype(&::MFStartup) m_startup = nullptr;
+    decltype(&::MFShutdown) m_shutdown = nullptr;
+};
+
+// Never destroyed: a process that forgets to end Media Foundation must not do so while its libraries go.
+KivGuarded<KivMFPlatform>& Running() {
+    static auto& running = *new KivGuarded<KivMFPlatform>;
+    return running;
+}
 
 // Windows 7 is the first that will do.
 bool IsSystemNewEnough() {
@@ -57,64 +90,42 @@ bool IsSystemNewEnough() {
            (version.dwMajorVersion > 6 || (version.dwMajorVersion == 6 && version.dwMinorVersion != 0));
 }
 
-bool LoadLibraries() {
-    if (!g_mf.Load()) return false;
-    g_mf.Find(g_functions.EnumDeviceSources, "MFEnumDeviceSources");
-    if (!g_platform.Load()) return false;
-    g_platform.Find(g_functions.CreateAttributes, "MFCreateAttributes");
-    g_platform.Find(g_startup, "MFStartup");
-    g_platform.Find(g_shutdown, "MFShutdown");
-    if (!g_read_write.Load()) return false;
-    g_read_write.Find(g_functions.CreateSourceReaderFromMediaSource, "MFCreateSourceReaderFromMediaSource");
-    return true;
-}
-
-void UnloadLibraries() {
-    g_functions = {};
-    g_startup = nullptr;
-    g_shutdown = nullptr;
-    g_mf.Unload();
-    g_platform.Unload();
-    g_read_write.Unload();
-}
-
 }  // namespace
 
-const KivMFFunctions& KivGetMF() {
-    return g_functions;
+KivMFPlatform KivGetMF() {
+    static const auto none = std::make_shared<const KivMFFunctions>();
+    KivMFPlatform running = Running().Get();
+    return running ? running : none;
 }
 
 KivResult KivMFInit() {
     if (!IsSystemNewEnough()) return ZEL_E_PLATFORM;
     KivLog(2, "KivMFInit()");
-    if (!LoadLibraries()) {
+    auto platform = std::make_shared<CMediaFoundation>();
+    if (!platform->Load()) {
         KivLog(2, "KivMFInit() Failed! Uninit all!");
-        UnloadLibraries();
         KivMFUninit();
         return ZEL_E_PLATFORM;
     }
     KivLog(2, "KivMFInit() Load Media Foundation module!");
-    if (!g_startup) {
+    if (!platform->CanStart()) {
         KivLog(0, "KivMFInit() Load Media Foundation failed!");
         KivMFUninit();
         return ZEL_E_PLATFORM;
     }
-    if (FAILED(g_startup(MF_VERSION, 0))) {
+    if (FAILED(platform->Start())) {
         KivLog(2, "KivMFInit() Failed!");
         KivMFUninit();
         return ZEL_E_PLATFORM;
     }
+    Running().Set(std::move(platform));
     KivLog(2, "KivMFInit() MFStartup!");
     return ZEL_S_OK;
 }
 
 KivResult KivMFUninit() {
     KivLog(2, "KivMFUninit()");
-    if (g_shutdown) {
-        KivLog(2, "KivMFUnitInit() MFShutdown!");
-        g_shutdown();
-    }
-    UnloadLibraries();
+    Running().Use([](KivMFPlatform& running) { return std::exchange(running, nullptr); });
     return ZEL_S_OK;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "KivResult.h"
 #include "mfapi.h"
 #include "mfidl.h"
@@ -13,9 +15,12 @@ struct KivMFFunctions {
     decltype(&::MFCreateAttributes) CreateAttributes = nullptr;
     decltype(&::MFCreateSourceReaderFromMediaSource) CreateSourceReaderFromMediaSource = nullptr;
 };
-const KivMFFunctions& KivGetMF();
+// Whoever has objects of Media Foundation holds one of these: the system's libraries stay until the last is
+// gone.
+using KivMFPlatform = std::shared_ptr<const KivMFFunctions>;
+KivMFPlatform KivGetMF();  // never null
 
-// For start-up and its end, one at a time. No camera may be in use at the end.
+// For start-up and its end, one at a time. Cameras that still close keep what they need.
 KivResult KivMFInit();
 KivResult KivMFUninit();
 

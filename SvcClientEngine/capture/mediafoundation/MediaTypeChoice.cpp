@@ -55,8 +55,8 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
         if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
         const auto [min, max] = GetRange(types[i]);
         if (min <= rate && rate <= max) {
-            best = {i, rate};
-            if (types[i].video_type == wanted.video_type) break;
+            best = {i, rate, types[i].video_type == wanted.video_type};
+            if (best->exact) break;
         } else if (min > rate && (!best || min < best->frame_rate)) {
             best = {i, min};
         } else if (max < rate && (!best || max > best->frame_rate)) {

@@ -25,6 +25,7 @@ KivCameraCapability KivGetCapability(const KivMFMediaType& type);
 struct KivMFChoice {
     size_t index = 0;
     float frame_rate = 0;
+    bool exact = false;  // size, rate and video type are the wanted ones
 };
 // The type of the wanted size whose rate comes nearest, if possible of the wanted video type. The first one, at
 // no rate, where none has the size. Types that the engine can't read don't count.

@@ -48,9 +48,9 @@ protected:
         bool lasting = true;  // false: the next run asks the camera again
     };
 
-    explicit CKivBaseVideoCapDevice(const Kind& kind);
+    explicit CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {}
     // Waits for a reading's last steps.
-    ~CKivBaseVideoCapDevice() override;
+    ~CKivBaseVideoCapDevice() override = default;
     void WaitForQuery();  // the same, told in the log
 
     // Any thread may call these; the names stay the same as long as the camera is known.
@@ -86,10 +86,6 @@ private:
     bool m_may_query = true;
     std::future<KivResult> m_query;
 };
-
-// Before the system's libraries go: cameras that the host has released may still be ending on the utility
-// library's own thread. Waits for them, 1.2 s at most.
-void KivAwaitLastCamera();
 
 // The cameras of one vendor have a privacy shutter that they tell of; the setting names it, as "0X046D".
 bool KivIsShutterVendor(const std::string& vendor_id);

@@ -1,11 +1,13 @@
 #include "MjpgDecode.h"
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 
 #include "CKivModule.h"
 #include "KivLog.h"
 #include "KivPictureLayout.h"
+#include "KoTime.h"
 #include "qmjdecoder.h"
 
 namespace torva {
@@ -53,6 +55,26 @@ private:
     CKivModule m_library{"QmjDecoder.dll"};
 };
 
+// How long a camera's frames take, told now and then. Each camera has a thread of its own.
+class CDecodeTimes {
+public:
+    void Add(uint32_t ms, const char* grabber) {
+        m_min = m_min == 0 ? ms : std::min(m_min, ms);
+        m_max = std::max(m_max, ms);
+        m_sum += ms;
+        if (++m_count % kFrames != 0) return;
+        KivLog(2, grabber, "::MjpgDecode() min=", m_min, " max=", m_max, " avg=", m_sum / kFrames,
+               ", m_decodeCnt=", m_count);
+        m_min = m_max = m_sum = 0;
+    }
+
+private:
+    static constexpr uint32_t kFrames = 300;
+
+    uint32_t m_min = 0, m_max = 0, m_sum = 0, m_count = 0;
+};
+thread_local CDecodeTimes t_times;
+
 struct Frame {
     uint32_t parameter = 0;
     KivVideoFormat format{.video_type = zel::ZelI420};
@@ -81,6 +103,7 @@ struct Frame {
 
 KivPtr<IKivVideoSample> MjpgDecode(IKivVideoSampleAllocator& allocator, const uint8_t* data, uint32_t size,
                                    const char* grabber) {
+    const uint64_t begin = KivNowMs();
     const auto decoder = CQmjDecoderModule::Load();
     Frame frame;
     if (!decoder || !frame.Read(*decoder, data, size, grabber)) return nullptr;
@@ -105,6 +128,7 @@ KivPtr<IKivVideoSample> MjpgDecode(IKivVideoSampleAllocator& allocator, const ui
         return nullptr;
     }
     sample->SetVideoFormat(&frame.format);
+    t_times.Add(static_cast<uint32_t>(KivNowMs() - begin), grabber);
     return sample;
 }
 
