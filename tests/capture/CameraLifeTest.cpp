@@ -44,7 +44,9 @@ std::vector<std::string> Live(const Life& life) {
     };
     const auto cameras = ListCameras(kDirectShow);
     const KivVideoFormat wanted{.video_type = zel::ZelI420, .width = 160, .height = 120, .frame_rate = 30};
-    const Engine engine = MakeEngine(kDirectShow, cameras.at(0), &wanted);
+    Engine engine = MakeEngine(kDirectShow, cameras.at(0), &wanted);
+    KivPtr<Consumer> consumer(new Consumer);
+    engine->AppendVideoDeliverer(consumer.Get());
     act_until(0);
     engine->SetSink(&sink);
     EXPECT_EQ(engine->Start(false), ZEL_E_PLATFORM);
@@ -56,6 +58,9 @@ std::vector<std::string> Live(const Life& life) {
     std::vector<std::string> heard = sink.Take();
     KivTesting::AdvanceTime(10 * kSecond);
     EXPECT_TRUE(sink.Take().empty());
+    engine.Reset();
+    KivTesting::AdvanceTime(kSecond);
+    EXPECT_EQ(consumer.Detach()->Release(), 0u) << "something keeps the engine";
     return heard;
 }
 
@@ -78,6 +83,15 @@ std::vector<Life> GetLives() {
          .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80004005, 9); }}},
          .heard = {"1000 start 46024101"}},
+        {.name = "lacks_an_interface",
+         .camera = kOrdinary,
+         .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80004002); }},
+                  {1000, [] { EXPECT_EQ(torva::KivGetProcessState().init_cap_framework, 2u); }}},
+         .heard = {"500 start 46024112"}},
+        {.name = "is_joined_by_the_backup_plan",
+         .camera = kOrdinary,
+         .acts = {{0, [] { KivTesting::FailNext("ICaptureGraphBuilder2::RenderStream", 0x80040217); }}},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "driver_breaks_down",
          .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("ICaptureGraphBuilder2::RenderStream throws", 1, 9); }}},
@@ -131,6 +145,17 @@ std::vector<Life> GetLives() {
          .camera = {.formats = {{.subtype = Letters("UYVY"), .width = 80, .height = 60},
                                 {.subtype = Letters("UYVY"), .width = 160, .height = 120}}},
          .heard = {"33 size 160x120", "33 type 6", "500 start 0", "1500 event 0 0"}},
+        {.name = "capture_card",
+         .camera = {.formats = kOrdinary.formats, .analog = true},
+         .acts = {{2000, [] { Silence(true); }}, {6000, [] { Silence(false); }}},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
+        {.name = "tape",
+         .camera = {.formats = kOrdinary.formats, .tape = true},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
+        // Nobody can ask it for a size: it fails once, and is then taken as it is.
+        {.name = "tape_of_another_size",
+         .camera = {.formats = {{.subtype = Letters("YUY2"), .width = 72, .height = 58}}, .tape = true},
+         .heard = {"533 size 72x58", "533 type 5", "1000 start 0", "2000 event 0 0"}},
     };
 }
 

@@ -1,3 +1,12 @@
+#include <unistd.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "CKivDataDumpManager.h"
+#include "JpegPicture.h"
 #include "PaintedCamera.h"
 
 namespace kivtest {
@@ -54,6 +63,150 @@ TEST_P(CameraPicturesTest, ReachConsumersAsTheyWere) {
 INSTANTIATE_TEST_SUITE_P(, CameraPicturesTest,
                          testing::Combine(testing::Values("RGB", "I420", "YV12", "NV12", "YUY2", "UYVY"),
                                           testing::Values(1366, 90), testing::Bool(), testing::Bool()));
+
+// Also with a type that no camera can be asked for: the rest of the format is given up then.
+TEST(CameraRateTest, IsTheCamerasOwnIfNoneIsAskedFor) {
+    const KivVideoFormat unknown{.video_type = zel::ZelNV21, .width = 64, .height = 48, .frame_rate = 7};
+    for (const auto& [wanted, count] : {std::pair<const KivVideoFormat*, int>(nullptr, 60), {&unknown, 21}}) {
+        const KivTestScope scope;
+        KivTesting::SetTime(1'000'000'000);
+        KivTesting::SetCameras({{.formats = {{.width = 64, .height = 48, .min_rate = 20, .max_rate = 20}}}});
+        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), wanted);
+        const KivPtr<Consumer> consumer(new Consumer);
+        const auto provider = torva::KivQuery<torva::IKivVideoProvider>(engine.Get());
+        ASSERT_TRUE(provider);
+        provider->AppendVideoDeliverer(consumer.Get());
+        engine->Start(false);
+        KivTesting::AdvanceTime(3'000'000);
+        engine->Stop();
+        EXPECT_NEAR(consumer->Take().size(), count, 2);
+    }
+}
+
+// Reads what is told of a picture beside its pixels.
+class PackReader final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+public:
+    KivResult DeliverRawImage(const VideoRawDataPack* pack) override {
+        length = pack->data_length;
+        planes = std::set(pack->planes, std::end(pack->planes)).size();
+        strides = {std::begin(pack->strides), std::end(pack->strides)};
+        return ZEL_S_OK;
+    }
+    KivResult DeliverImage(torva::IKivVideoSample*) override { return ZEL_E_NOTIMPL; }
+
+    uint32_t length = 0;
+    size_t planes = 0;
+    std::vector<uint32_t> strides;
+};
+
+// Entries for planes that a type doesn't have repeat the last one.
+TEST(CameraPackTest, TellsOfTheWholePicture) {
+    const auto jpeg = MakeJpeg(64, 48, {2, 2});
+    const struct {
+        uint32_t subtype;
+        size_t planes;
+        std::vector<uint32_t> strides;
+        uint32_t length;
+    } cases[] = {{Letters("MJPG"), 3, {64, 32, 32}, 64 * 48 * 3 / 2},
+                 {Letters("NV12"), 2, {64, 64, 64}, 64 * 48 * 3 / 2},
+                 {Letters("YUY2"), 1, {128, 128, 128}, 64 * 48 * 2}};
+    for (const auto& one : cases) {
+        const KivTestScope scope;
+        KivTesting::SetTime(1'000'000'000);
+        KivTesting::SetCameras({{.formats = {{.subtype = one.subtype, .width = 64, .height = 48}},
+                                 .paint = [&](const CameraPicture&, std::span<uint8_t> room) {
+                                     std::copy_n(jpeg.begin(), std::min(jpeg.size(), room.size()),
+                                                 room.begin());
+                                 }}});
+        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0));
+        const KivPtr<PackReader> reader(new PackReader);
+        engine->AppendVideoDeliverer(reader.Get());
+        engine->Start(false);
+        KivTesting::AdvanceTime(200'000);
+        engine->Stop();
+        EXPECT_EQ(reader->length, one.length) << one.subtype;
+        EXPECT_EQ(reader->planes, one.planes) << one.subtype;
+        EXPECT_EQ(reader->strides, one.strides) << one.subtype;
+    }
+}
+
+// Seven a second out of thirty: the times that are left are uneven, unless the host wants them even.
+TEST(CameraRateTest, TimesKeepToItIfTheHostWants) {
+    const KivTestScope scope;
+    KivTesting::SetTime(1'000'000'000);
+    const KivVideoFormat wanted{.width = 640, .height = 480, .frame_rate = 7};
+    const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), &wanted);
+    const KivPtr<Consumer> consumer(new Consumer);
+    engine->AppendVideoDeliverer(consumer.Get());
+    const uint8_t on = 1;
+    uint8_t told = 0;
+    EXPECT_EQ(engine->SetOption(torva::KIV_CAPTURE_OPTION_ADJUST_TIMESTAMP, &on, 4), ZEL_E_INVALIDARG);
+    EXPECT_EQ(engine->SetOption(torva::KIV_CAPTURE_OPTION_ADJUST_TIMESTAMP, &on, 1), ZEL_S_OK);
+    EXPECT_EQ(engine->GetOption(torva::KIV_CAPTURE_OPTION_ADJUST_TIMESTAMP, &told, 1), ZEL_S_OK);
+    EXPECT_EQ(told, 1);
+    engine->Start(false);
+    KivTesting::AdvanceTime(3'000'000);
+    std::array<int32_t, 4> intervals{};
+    EXPECT_EQ(engine->GetOption(torva::KIV_CAPTURE_OPTION_INTERVAL_STATS, &intervals, sizeof(intervals)),
+              ZEL_S_OK);
+    for (const int32_t interval : intervals) EXPECT_NEAR(interval, 33, 1);  // also of those left out
+    engine->Stop();
+    const auto pictures = consumer->Take();
+    EXPECT_NEAR(pictures.size(), 21, 1);
+    for (const PlainPicture& picture : pictures) {
+        const double index = std::round(picture.format.timestamp * 7 / 1000.0);
+        EXPECT_EQ(picture.format.timestamp, static_cast<uint32_t>(index * 1000 / 7) / 4 * 4);
+    }
+}
+
+// As the camera sent them, before anything is decoded.
+TEST(CameraDumpTest, FirstPicturesAreWrittenOut) {
+    using Dumps = torva::CKivDataDumpManager;
+    const auto folder =
+        std::filesystem::path(testing::TempDir()) / ("CameraDumpTest" + std::to_string(getpid()));
+    const auto jpeg = MakeJpeg(64, 48, {2, 2});
+    const std::vector<uint8_t> plain(64 * 48 * 3, 0x5A);
+    const struct {
+        uint32_t subtype, type, count;
+        const std::vector<uint8_t>& picture;
+    } cases[] = {{Letters("MJPG"), zel::ZelMJPG, 30, jpeg}, {0, zel::ZelBGR24Flip, 2, plain}};
+    for (const auto& one : cases) {
+        const KivTestScope scope;
+        KivTesting::SetTime(1'000'000'000);
+        KivTesting::SetCameras({{.formats = {{.subtype = one.subtype, .width = 64, .height = 48}},
+                                 .paint = [&](const CameraPicture&, std::span<uint8_t> room) {
+                                     std::ranges::copy(one.picture, room.begin());
+                                 }}});
+        std::filesystem::create_directories(folder);
+        Dumps::SetDataDumpPath(folder.string());
+        Dumps::SetDataDumpFlag(torva::KIV_DUMP_RAW_CAPTURE | torva::KIV_DUMP_LIMITED);
+        const KivVideoFormat wanted{.width = 64, .height = 48, .frame_rate = 30};
+        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), &wanted);
+        engine->Start(false);
+        KivTesting::AdvanceTime(2'000'000);
+        engine->Stop();
+        EXPECT_EQ(Dumps::IsDataDumpFlagSet(torva::KIV_DUMP_RAW_CAPTURE), 0u);
+        Dumps::SetDataDumpFlag(0);
+
+        const auto read = [&](const char* name) {
+            std::ifstream file(folder / name, std::ios::binary);
+            return std::vector<uint8_t>{std::istreambuf_iterator<char>(file), {}};
+        };
+        const auto data = read("rawCapture_dump.data"), info = read("rawCapture_dump.info");
+        std::filesystem::remove_all(folder);
+        ASSERT_EQ(data.size(), one.count * one.picture.size());
+        EXPECT_TRUE(std::equal(one.picture.begin(), one.picture.end(), data.end() - one.picture.size()));
+        // Each picture has its index, the time and its size, then type, time stamp, width and height.
+        ASSERT_EQ(info.size(), one.count * 28u);
+        uint32_t last[7];
+        std::memcpy(last, info.data() + info.size() - sizeof(last), sizeof(last));
+        EXPECT_EQ(last[2], one.picture.size());
+        EXPECT_EQ(last[3], one.type);
+        EXPECT_NEAR(last[4], 1'000'000 + one.count * 1000 / 30, 1);
+        EXPECT_EQ(last[5], 64u);
+        EXPECT_EQ(last[6], 48u);
+    }
+}
 
 }  // namespace
 }  // namespace kivtest

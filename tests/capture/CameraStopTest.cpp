@@ -41,15 +41,16 @@ TEST_F(CameraStopTest, HostHoldsItsLock) {
         std::atomic<bool> stopped = false;
         const Engine engine = MakeEngine(kDirectShow, m_camera);
         EngineSink sink;
+        // A call that waits for the lock when the host stops may still end after that; none begins.
         sink.OnNote([&](const std::string&) {
-            const std::lock_guard lock(host);
             after_stop += stopped;
+            const std::lock_guard lock(host);
         });
         const KivPtr<Consumer> consumer(new Consumer);
         consumer->on_picture = [&] {
+            after_stop += stopped;
             const std::lock_guard lock(host);
             ++pictures;
-            after_stop += stopped;
         };
         {
             const std::lock_guard lock(host);
@@ -58,15 +59,21 @@ TEST_F(CameraStopTest, HostHoldsItsLock) {
             engine->Start(false);
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(round * 5));
-        const std::lock_guard lock(host);
-        const auto begin = std::chrono::steady_clock::now();
-        engine->Stop();
-        engine->RemoveVideoDeliverer(consumer.Get());
-        engine->SetSink(nullptr);
-        EXPECT_LT(Since(begin), 4s);
-        stopped = true;
+        EXPECT_TRUE(round < 19 || Await([&] { return pictures > 0; }));
+        const auto end = [&] {
+            engine->Stop();
+            engine->RemoveVideoDeliverer(consumer.Get());
+            engine->SetSink(nullptr);
+        };
+        {
+            const std::lock_guard lock(host);
+            const auto begin = std::chrono::steady_clock::now();
+            end();
+            EXPECT_LT(Since(begin), 4s);
+            stopped = true;
+        }
+        end();  // now that call has gone too
     }
-    EXPECT_GT(pictures, 0);
     EXPECT_EQ(after_stop, 0);
 }
 
@@ -139,7 +146,7 @@ TEST_F(CameraStopTest, CameraIsTaken) {
     EXPECT_EQ(second->Start(false), ZEL_E_PLATFORM);
     std::this_thread::sleep_for(700ms);
     EXPECT_TRUE(sink.Take().empty());
-    EXPECT_EQ(first->Start(true), ZEL_S_OK);
+    for (int again = 0; again < 2; ++again) EXPECT_EQ(first->Start(true), ZEL_S_OK);
     first->Stop();
 }
 

@@ -1,3 +1,4 @@
+#include <future>
 #include <thread>
 
 #include "CameraHost.h"
@@ -105,11 +106,38 @@ TEST_F(DirectShowDeviceTest, DriverIsFoundByThePath) {
     EXPECT_EQ(std::string(second, second_length), "10.0.22621.1");
 }
 
+// Has no list yet, and keeps the one that it is given.
+class ListKeeper final : public torva::IKivVideoCapDeviceSink {
+public:
+    explicit ListKeeper(Device camera) : m_camera(std::move(camera)) { m_camera->SetDeviceSink(this); }
+    ~ListKeeper() { m_camera->SetDeviceSink(nullptr); }
+
+    void SetCapability(const char*, uint32_t, const char* text, uint32_t length) override {
+        m_kept.assign(text, length);
+    }
+    void GetCapability(const char*, uint32_t, uint32_t) override { m_camera->SetCapabilities("", "", 0); }
+    void OnCapQueryResult(KivResult) override { m_read.set_value(); }
+
+    // What there is to keep once the camera has been read.
+    const std::string& Await() {
+        torva::KivCameraCapability first{};
+        m_camera->GetCapCapabilities(0, &first);
+        m_read.get_future().wait();
+        return m_kept;
+    }
+
+private:
+    const Device m_camera;
+    std::promise<void> m_read;
+    std::string m_kept;
+};
+
 TEST_F(DirectShowDeviceTest, FormatsAreReadOnceForEachKindOfCamera) {
     const uint32_t yuy2 = Letters("YUY2");
     const struct {
         Camera camera;
         std::vector<std::string> formats;
+        bool lasting = true;  // hosts keep the list for later runs
     } cases[] = {
         {{.instance = "usb#vid_1#range", .formats = {{yuy2, 160, 120, 1280, 720, 8, 5, 30}}},
          {"5 160x120 5-30", "5 1280x720 5-30", "5 320x240 5-30", "5 640x480 5-30", "5 176x144 5-30",
@@ -119,14 +147,22 @@ TEST_F(DirectShowDeviceTest, FormatsAreReadOnceForEachKindOfCamera) {
          {"10 640x480 15-15", "19 1920x1080 30-30"}},
         // These two are asked by their pins, which know one rate only.
         {{.instance = "usb#vid_eb1a&pid_2863#irregular", .formats = {{yuy2, 320, 240, 640, 480, 8, 5, 30}}},
-         {"5 320x240 30-30"}},
+         {"5 320x240 30-30"},
+         false},
         {{.instance = "usb#vid_1#tape", .formats = {{yuy2, 720, 576, 0, 0, 0, 25, 25}}, .tape = true},
-         {"5 720x576 25-25"}},
+         {"5 720x576 25-25"},
+         false},
     };
+    static int run = 0;  // the process remembers cameras
+    ++run;
     for (const auto& one : cases) {
-        KivTesting::SetCameras({one.camera});
+        Camera unknown = one.camera;
+        unknown.instance += std::to_string(run);
+        KivTesting::SetCameras({unknown});
         const Device camera = ListCameras(kDirectShow).at(0);
         KivResult end = ZEL_S_OK;
+        const std::string kept = ListKeeper(camera).Await();
+        EXPECT_EQ(kept.find("\"Capabilitys\":[]") == std::string::npos, one.lasting) << kept;
         EXPECT_EQ(ListFormats(camera, &end), one.formats);
         EXPECT_EQ(end, ZEL_E_PLATFORM);
         // A second device of the same camera doesn't ask the driver again.

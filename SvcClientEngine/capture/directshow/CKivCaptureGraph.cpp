@@ -87,8 +87,8 @@ KivResult CKivCaptureGraph::InitGraph() {
     if (built != ZEL_S_OK) return built;
 
     const KivVideoFormat* wanted = m_plan.format ? &*m_plan.format : nullptr;
-    const bool is_tape = KivIsTape(filters.camera.Get());
-    if (is_tape) {
+    filters.is_tape = KivIsTape(filters.camera.Get());
+    if (filters.is_tape) {
         KivLog(2, "Device is DV!");
     } else {
         KivLog(2, "CKivVideoCapEngine::InitGraph Device is not a DV! [cid=0]");
@@ -101,7 +101,7 @@ KivResult CKivCaptureGraph::InitGraph() {
         }
     }
     built = AddOwnFilters(filters, wanted);
-    if (built == ZEL_S_OK) built = is_tape ? JoinTape(filters) : Join(filters);
+    if (built == ZEL_S_OK) built = filters.is_tape ? JoinTape(filters) : Join(filters);
     if (built != ZEL_S_OK) return built;
     const Answers answers{ReadOutputFormat(filters.grabber.Get(), filters.config.Get()),
                           CKivCrossbar::ProcessCrossBar(filters.camera.Get())};
@@ -117,7 +117,7 @@ KivResult CKivCaptureGraph::AddCamera(Filters& filters) {
         KivLog(0,
                "CKivVideoCapEngine::InitGraph "
                "(IBaseFilter*)((CKivVideoCapDevice*)m_pVideoCapDevice)->GetBaseFilter_i() Failed!");
-        return KivMapDShowResult(FAILED(result) ? result : E_FAIL);
+        return KivMapDShowResult(result);
     }
     bool broke = false;
     result = SafeAddFilter(*m_pGraph, filters.camera.Get(), m_plan.device->GetFriendlyNameW(), &broke);
@@ -155,14 +155,18 @@ KivResult CKivCaptureGraph::AddOwnFilters(Filters& filters, const KivVideoFormat
         KivLog(0, "CKivVideoCapEngine::InitGraph Failed to QI IMyVideoSampleGrabber hr=", E_NOINTERFACE);
         return KivMapDShowResult(E_NOINTERFACE);
     }
-    KivLog(2, "CKivVideoCapEngine::InitGraph --- sample grabber filter has been add to graph... [cid=0]");
+    const auto tell = [&](const char* step) {
+        KivLog(2, "CKivVideoCapEngine::", filters.is_tape ? "InitDVGraph" : "InitGraph", " --- ", step,
+               "... [cid=0]");
+    };
+    tell("sample grabber filter has been add to graph");
     SetGrabberMediaTypes(*grabber, accepted, filters.config.Get());
     grabber->SetVideoSampleAllocator(m_plan.allocator.Get());
     grabber->SetCallback(m_plan.callback);
-    KivLog(2, "CKivVideoCapEngine::InitGraph --- sample grabber filter has been properly set... [cid=0]");
+    tell("sample grabber filter has been properly set");
     result = CMyNullVideoRenderer::CreateInstance(m_pGraph.Get(), filters.renderer.Out());
     if (FAILED(result)) return KivMapDShowResult(result);
-    KivLog(2, "CKivVideoCapEngine::InitGraph --- null render has been add to graph... [cid=0]");
+    tell("null render has been add to graph");
     return ZEL_S_OK;
 }
 

@@ -34,6 +34,7 @@ private:
     struct Filters {
         KivPtr<IBaseFilter> camera, grabber, renderer;
         KivPtr<IAMStreamConfig> config;  // may be missing
+        bool is_tape = false;            // a camcorder, which can't be asked for a format
     };
     // What hosts ask for. It is read once: the filters' own locks may be held by a thread that waits for a
     // host.

@@ -24,7 +24,7 @@ void CKivFramePath::MVSGCallBack(const MVSGFrameInfo& frame, const CKivCallGate&
         return;
     }
     format.width = frame.width;
-    format.height = std::abs(frame.height);
+    format.height = static_cast<uint32_t>(std::abs(int64_t{frame.height}));
     format.timestamp = frame.timestamp;
     if (!m_frames.TellChanges(format, m_sink, gate)) return;
     if (m_adjusts_time) format.timestamp = AdjustTime(format.timestamp);

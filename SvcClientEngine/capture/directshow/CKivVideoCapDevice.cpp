@@ -149,6 +149,7 @@ KivPtr<IBaseFilter> CKivVideoCapDevice::GetBaseFilter_i(bool rebind, HRESULT* re
     }
     if (FAILED(*result) || !filter) {
         KivLog(0, "CCapSource::GetBaseFilter() BindToObject Failed, hr = ", *result);
+        if (SUCCEEDED(*result)) *result = E_FAIL;
         return nullptr;
     }
     KivPtr<IBaseFilter> replaced = filter;

@@ -154,7 +154,7 @@ KivResult CKivVideoCapDevice::ReadFormats(Formats* formats) {
     if (KivIsTape(filter.Get())) {
         KivLog(2, "CKivVideoCapDevice::GetDVCapCapability() Device is DV!");
         const KivResult listed = probe.ListByPin(PinList::kTape, &capabilities);
-        return listed == ZEL_S_OK ? listed : fail("GetDVCapCapability failed", E_INVALIDARG);
+        return listed == ZEL_S_OK ? listed : fail("GetDVCapCapability failed, ret=", E_INVALIDARG);
     }
     const KivPtr<IAMStreamConfig> config = probe.FindStreamConfig(&result);
     if (FAILED(result)) return fail("Failed to FindInterface, hr=", result);

@@ -51,13 +51,14 @@ KivResult CKivVideoCapEngine::Init(CKivVideoCapDevice* device, const KivVideoFor
         if (std::ranges::find(kAcceptedTypes, format->video_type) == std::end(kAcceptedTypes))
             return ZEL_E_INVALIDARG;
         m_format = *format;
+        m_frames.SetTargetRate(format->frame_rate);
+    } else {
+        KivLog(2, "CKivVideoCapEngine::Init format = ", static_cast<const void*>(format));
     }
     m_device = KivPtr(device);
     m_allocator = KivPtr(allocator);
-    const float frame_rate = format ? format->frame_rate : 0;
-    m_frames.SetTargetRate(frame_rate);
     const bool detach = static_cast<bool>(zelStore::ZelConfigHelper().GetFeatureToggle(kDeliverOwnSamples));
-    m_path.Init(allocator, frame_rate, detach);
+    m_path.Init(allocator, format ? format->frame_rate : 0, detach);
     KivLog(2, "CKivVideoCapEngine::Init end, m_detach=", detach);
     return ZEL_S_OK;
 }

@@ -148,7 +148,7 @@ HRESULT CMyVideoSampleGrabber::GetAcceptedMediaType(uint32_t* width, uint32_t* h
         return E_FAIL;
     }
     if (width) *width = picture.bitmap->biWidth;
-    if (height) *height = std::abs(picture.bitmap->biHeight);
+    if (height) *height = static_cast<uint32_t>(std::abs(int64_t{picture.bitmap->biHeight}));
     if (interval) *interval = *picture.interval;
     if (subtype) *subtype = type.subtype;
     return S_OK;
