@@ -5,6 +5,19 @@
 
 using namespace torva;
 
+namespace {
+
+// The object that is asked lives for this call.
+template <class Question>
+KivResult AskForCameras(KivResult none, Question question) {
+    return KivCatchNoMemory(none, [&] {
+        const auto cameras = InterfaceHookFactory<IKivTorvaInterface>::Create();
+        return cameras ? question(*cameras) : none;
+    });
+}
+
+}  // namespace
+
 KivResult TorvaKivCreateEngine(IKivEngine** out) {
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
@@ -29,17 +42,20 @@ KivResult torva::CreateVideoSampleGpuAllocator(KivAdapterLuid adapter, IKivVideo
 
 KivResult TorvaKivCreateVideoCapEngine(IKivVideoCapDevice* device, const KivVideoFormat* format,
                                        IKivVideoSampleAllocator* allocator, IKivVideoCapEngine** out) {
-    const auto factory = InterfaceHookFactory<IKivTorvaInterface>::Create();
-    return factory ? factory->CreateVideoCapEngine(device, format, allocator, out) : ZEL_E_PLATFORM;
+    return AskForCameras(ZEL_E_PLATFORM, [&](IKivTorvaInterface& cameras) {
+        return cameras.CreateVideoCapEngine(device, format, allocator, out);
+    });
 }
 
 KivResult TorvaKivCreateEnumVideoCapDevice(uint32_t reserved, IKivEnumVideoCapDevice** out) {
-    const auto factory = InterfaceHookFactory<IKivTorvaInterface>::Create();
-    return factory ? factory->CreateEnumVideoCapDevice(reserved, out) : ZEL_E_PLATFORM;
+    return AskForCameras(ZEL_E_PLATFORM, [&](IKivTorvaInterface& cameras) {
+        return cameras.CreateEnumVideoCapDevice(reserved, out);
+    });
 }
 
 KivResult TorvaKivCreateVideoCapDevicesNotifier(uint32_t kind, IKivVideoCapDevicesNotifierSink* sink,
                                                 IPnUnknown** out) {
-    const auto factory = InterfaceHookFactory<IKivTorvaInterface>::Create();
-    return factory ? factory->CreateVideoCapDevicesNotifier(kind, sink, out) : ZEL_E_FAIL;
+    return AskForCameras(ZEL_E_FAIL, [&](IKivTorvaInterface& cameras) {
+        return cameras.CreateVideoCapDevicesNotifier(kind, sink, out);
+    });
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "CKivBaseVideoCapDevice.h"
 #include "KivAbsent.h"
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
@@ -137,6 +138,7 @@ KivResult TorvaKivUninit() {
         return ZEL_S_OK;
     }
     SetPool(nullptr);
+    KivAwaitLastCamera();
     KivUnloadMjpgDecoder();
     KivMFUninit();
     startup.media_foundation = false;

@@ -1,6 +1,7 @@
 #include <future>
 
 #include "KivCameraCapabilityText.h"
+#include "CKivBaseVideoCapDevice.h"
 #include "KivMFPlatform.h"
 #include "MediaFoundationHost.h"
 
@@ -234,6 +235,7 @@ TEST_F(CapabilityTest, ReadingDisturbsNobody) {
         torva::KivMFUninit();
         ASSERT_EQ(torva::KivMFInit(), ZEL_S_OK);
     }
+    torva::KivAwaitLastCamera();
 }
 
 TEST_F(CapabilityTest, CamerasAreKnownByTheirPlace) {

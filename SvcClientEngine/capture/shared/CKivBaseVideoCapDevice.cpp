@@ -22,6 +22,16 @@ bool IsFresh(const KivCameraCapabilityRecord& record, uint64_t now) {
     return record.timestamp > now || now - record.timestamp < kKeptHours;
 }
 
+struct Cameras {
+    std::mutex mutex;
+    std::condition_variable last_ended;
+    uint32_t count = 0;  // guarded by mutex
+};
+Cameras& GetCameras() {
+    static Cameras& cameras = *new Cameras;  // threads may outlive static objects
+    return cameras;
+}
+
 KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCameraCapability* capability) {
     if (static_cast<size_t>(index) >= capabilities.size()) return ZEL_E_PLATFORM;
     *capability = capabilities[index];
@@ -29,6 +39,27 @@ KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCame
 }
 
 }  // namespace
+
+CKivBaseVideoCapDevice::CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {
+    Cameras& cameras = GetCameras();
+    std::lock_guard lock(cameras.mutex);
+    ++cameras.count;
+}
+
+CKivBaseVideoCapDevice::~CKivBaseVideoCapDevice() {
+    Cameras& cameras = GetCameras();
+    std::lock_guard lock(cameras.mutex);
+    if (--cameras.count == 0) cameras.last_ended.notify_all();
+}
+
+void KivAwaitLastCamera() {
+    Cameras& cameras = GetCameras();
+    std::unique_lock lock(cameras.mutex);
+    KoTimedWait(cameras.last_ended, lock, 1'200'000, [&] { return cameras.count == 0; });
+    const uint32_t left = cameras.count;
+    lock.unlock();
+    if (left != 0) KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);
+}
 
 KivResult CKivBaseVideoCapDevice::GetCapCapabilities(int32_t index, KivCameraCapability* capability) {
     if (!capability || index < 0) return ZEL_E_INVALIDARG;

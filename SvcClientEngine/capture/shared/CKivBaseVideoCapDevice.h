@@ -48,9 +48,9 @@ protected:
         bool lasting = true;  // false: the next run asks the camera again
     };
 
-    explicit CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {}
+    explicit CKivBaseVideoCapDevice(const Kind& kind);
     // Waits for a reading's last steps.
-    ~CKivBaseVideoCapDevice() override = default;
+    ~CKivBaseVideoCapDevice() override;
     void WaitForQuery();  // the same, told in the log
 
     // Any thread may call these; the names stay the same as long as the camera is known.
@@ -86,6 +86,10 @@ private:
     bool m_may_query = true;
     std::future<KivResult> m_query;
 };
+
+// For the engine's end, after which its host may unload it. Cameras that the host has released may still be
+// asked for their formats, or close on the utility library's thread. Waits for them, 1.2 s at most.
+void KivAwaitLastCamera();
 
 // The cameras of one vendor have a privacy shutter that they tell of; the setting names it, as "0X046D".
 bool KivIsShutterVendor(const std::string& vendor_id);
