@@ -1,7 +1,7 @@
 #include <future>
 
-#include "KivCameraCapabilityText.h"
 #include "CKivBaseVideoCapDevice.h"
+#include "KivCameraCapabilityText.h"
 #include "KivMFPlatform.h"
 #include "MediaFoundationHost.h"
 
