@@ -13,8 +13,9 @@ target_compile_options(kiv_build INTERFACE -Wall -Wextra -Woverloaded-virtual -W
 if(NOT WIN32)  # whose interfaces have public destructors
     target_compile_options(kiv_build INTERFACE -Wnon-virtual-dtor)
 endif()
-# gcc 12 warns of its own std::string when it optimises fully.
-target_compile_options(kiv_build INTERFACE $<$<CONFIG:Release>:-Wno-restrict>)
+# gcc 12 warns of its own strings and vectors when it optimises fully.
+target_compile_options(kiv_build INTERFACE
+    "$<$<CONFIG:Release>:-Wno-restrict;-Wno-array-bounds;-Wno-stringop-overflow;-Wno-stringop-overread;-Wno-maybe-uninitialized>")
 target_link_libraries(kiv_build INTERFACE Threads::Threads)
 if(KIV_SANITIZE)
     add_compile_options(-fsanitize=${KIV_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
