@@ -9,6 +9,7 @@
 #include "AV1DecoderTarget.h"
 #include "AV1Judge.h"
 #include "AomStreams.h"
+#include "CKivAV1Pictures.h"
 #include "CKivDataDumpManager.h"
 #include "CodecSession.h"
 #include "HostPools.h"
@@ -145,7 +146,7 @@ TEST_F(AV1Decoder, GivesThePicturesOfTheStream) {
         }
         AV1Judge judge;
         for (const auto [width, height] : kSizes) {
-            AomEncoder encoder({.layout = layout, .width = width, .height = height});
+            AomEncoder encoder({.layout = layout, .width = width, .height = height, .film_grain = true});
             for (int time = 0; time < 3; ++time) {
                 const AomUnits units = encoder.Encode(time);
                 const DecodedPlanes picture = judge.Decode(units);
@@ -352,13 +353,15 @@ TEST_F(AV1Decoder, LoadsItsLibraryOnceForAll) {
 TEST_F(AV1Decoder, AnswersItsOwner) {
     const AomUnits units = AomEncoder({}).Encode(0);
     AV1Owner owner;
-    const KivPtr<CKivAV1Decoder> decoder(new CKivAV1Decoder(MakeAllocator().Get()));
+    const auto pool = MakeAllocator();
+    const KivPtr<CKivAV1Decoder> decoder(new CKivAV1Decoder(pool.Get()));
     const Bytes data{0, 0, 0, 1, 0x0A};
     uint8_t picture = 1;
     EXPECT_EQ(decoder->DecodeFrame(0, data.data(), 5, &picture, 1), ZEL_E_INVALIDARG);  // no sink
     EXPECT_EQ(decoder->Init(zel::ZelI420, KIV_CODEC_AV1, 1, &owner), ZEL_E_INVALIDARG);
     EXPECT_FALSE(IsLibraryLoaded("libdav1d.dll"));
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(decoder->Init(zel::ZelI420, KIV_CODEC_AV1, 0, &owner), ZEL_S_OK);
+    for (const auto type : {zel::ZelI420, zel::ZelNV12})  // the second call changes nothing
+        EXPECT_EQ(decoder->Init(type, KIV_CODEC_AV1, 0, &owner), ZEL_S_OK);
     EXPECT_EQ(decoder->DecodeFrame(0, nullptr, 5, &picture, 1), ZEL_E_INVALIDARG);
     for (const int length : {-1, 0, 3})
         EXPECT_EQ(decoder->DecodeFrame(0, data.data(), length, &picture, 1), ZEL_E_INVALIDARG);
@@ -370,9 +373,10 @@ TEST_F(AV1Decoder, AnswersItsOwner) {
     const Bytes metadata{0x2A, 3, 6, 50, 0x80};
     EXPECT_EQ(Decode(*decoder, {metadata, {0x2A, 9, 6}, {0x28, 16, 1}}), ZEL_S_OK);
     AomUnits joined = units;
-    joined[0].insert(joined[0].begin(), metadata.begin(), metadata.end());
+    for (int i = 0; i < 2; ++i) joined[0].insert(joined[0].begin(), metadata.begin(), metadata.end());
     EXPECT_EQ(Decode(*decoder, joined), ZEL_S_OK);
     EXPECT_EQ(owner.count, 1);
+    EXPECT_EQ(owner.format.video_type, zel::ZelI420);
     EXPECT_EQ(KivTesting::TakeLog(), "");
 
     uint32_t word = 7;
@@ -383,22 +387,99 @@ TEST_F(AV1Decoder, AnswersItsOwner) {
 
     // RGB streams can switch the output over.
     const AomUnits rgb = AomEncoder({.layout = AomLayout::kRgb}).Encode(0);
-    for (const auto& [stream, video_type] : {std::pair{&units, zel::ZelI420}, std::pair{&rgb, zel::ZelRGB24}}) {
+    const AomUnits yuv = AomEncoder({.layout = AomLayout::k444}).Encode(0);
+    for (const auto& [stream, video_type] : {std::pair{&yuv, zel::ZelI420}, std::pair{&rgb, zel::ZelRGB24}}) {
         const Bytes& unit = stream->front();
         const CKivAV1Decoder::Bytes header{unit.data(), unit.size()};
         EXPECT_EQ(decoder->ParseSequenceHeader(unit.data(), &header, 0), ZEL_S_OK);
-        Decode(*decoder, *stream);
+        Decode(*decoder, rgb);
         EXPECT_EQ(owner.format.video_type, video_type);
     }
     const CKivAV1Decoder::Bytes cut{rgb[0].data(), 3};
     EXPECT_EQ(decoder->ParseSequenceHeader(rgb[0].data(), &cut, 3), ZEL_E_FAIL);
     EXPECT_EQ(decoder->ParseSequenceHeader(rgb[1].data(), &cut, 3), ZEL_S_OK);
 
+    // The sink may end the decoder, or reset it. Two pictures at once: the second is dropped.
+    AomEncoder encoder({});
+    Bytes two;
+    for (int time : {0, 1}) {
+        for (const Bytes& unit : encoder.Encode(time)) two.insert(two.end(), unit.begin(), unit.end());
+    }
+    for (const uint32_t type : {0u, uint32_t{zel::ZelNV12}}) {
+        owner.on_picture = [&] { type ? decoder->Reset(type, KIV_CODEC_AV1, 0) : decoder->Uninit(); };
+        const int before = owner.count;
+        EXPECT_EQ(Decode(*decoder, {two}), ZEL_S_OK);
+        EXPECT_EQ(owner.count, before + 1);
+        owner.on_picture = nullptr;
+        if (!type) {  // no picture is left behind
+            EXPECT_EQ(pool->AddRef(), 3u);
+            pool->Release();
+        }
+        EXPECT_EQ(Decode(*decoder, {two}), type ? ZEL_S_OK : ZEL_E_POINTER);
+        EXPECT_EQ(owner.count, before + (type ? 3 : 1));
+        if (!type) decoder->Init(zel::ZelI420, KIV_CODEC_AV1, 0, &owner);
+    }
+    EXPECT_EQ(owner.format.video_type, zel::ZelNV12);
+
     // The sink may give the decoder back. The picture is in the last unit.
     IKivDecoder* last = MakeAV1Decoder(owner).Detach();
     owner.on_picture = [&] { std::exchange(last, nullptr)->Release(); };
     EXPECT_EQ(Decode(*last, units), ZEL_S_OK);
     EXPECT_EQ(last, nullptr);
+}
+
+// Gives pictures with other strides than it was asked for.
+class StridePool final : public HostPool {
+public:
+    StridePool() : HostPool(64) {}
+    KivResult GetSampleEx(const KivVideoFormatEx* format, IKivVideoSample** out, bool) override {
+        KivVideoFormatEx roomy = *format;
+        for (uint32_t& stride : roomy.strides) stride += 256;
+        const KivResult result = m_pool->GetSampleEx(&roomy, out, true);
+        for (uint32_t i = 0; result == ZEL_S_OK && i < 3; ++i) {
+            (*out)->SetPlaneStride(upwards ? -format->strides[i] : format->strides[i] + more[i], i);
+        }
+        return result;
+    }
+
+    int more[3]{};
+    bool upwards = false;
+};
+
+// dav1d writes wherever it is told to, by its own rules up to 64 bytes behind a plane.
+TEST_F(AV1Decoder, RefusesMemoryThatItsLibraryCannotUse) {
+    const auto allocate = [](IKivVideoSampleAllocator* pool) {
+        CKivAV1Pictures pictures(pool);
+        const Dav1dPicAllocator allocator = pictures.GetAllocator();
+        Dav1dPicture picture{};
+        picture.p = {.w = 200, .h = 100, .layout = DAV1D_PIXEL_LAYOUT_I420, .bpc = 8};
+        const int result = allocator.alloc_picture_callback(&picture, allocator.cookie);
+        if (result != 0) return result;
+        for (int i = 0; i < 3; ++i) {
+            const int width = i ? 128 : 256, height = i ? 64 : 128;  // whole blocks
+            uint8_t* place = nullptr;
+            static_cast<IKivVideoSample*>(picture.allocator_data)->GetPlanePointer(&place, i);
+            const ptrdiff_t stride = picture.stride[i != 0];
+            EXPECT_LE(static_cast<uint8_t*>(picture.data[i]) + (height - 1) * stride + width + 64,
+                      place + height * stride);
+        }
+        allocator.release_picture_callback(&picture, allocator.cookie);
+        return result;
+    };
+    EXPECT_EQ(allocate(KivPtr<GuardedPool>(new GuardedPool(1)).Get()), 0);
+
+    const KivPtr<StridePool> pool(new StridePool);
+    const struct {
+        int more[3];
+        int result;
+    } cases[]{{{0, 0, 0}, 0},   {{64, 128, 128}, 0}, {{-64, 0, 0}, -1}, {{0, -64, -64}, -1},
+              {{32, 0, 0}, -1}, {{0, 32, 32}, -1},   {{0, 64, 0}, -1},  {{0, 0, 64}, -1}};
+    for (const auto& [more, result] : cases) {
+        std::ranges::copy(more, pool->more);
+        EXPECT_EQ(allocate(pool.Get()), result) << more[0] << " " << more[1] << " " << more[2];
+    }
+    pool->upwards = true;
+    EXPECT_EQ(allocate(pool.Get()), -1);
 }
 
 TEST_F(AV1Decoder, FailsWhenThereIsNoPlaceForItsPicture) {

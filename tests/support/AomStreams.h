@@ -19,6 +19,7 @@ struct AomStream {
     int temporal_layers = 1;  // or 2: every other picture is left alone by the others
     int bitrate = 500;        // kbit/s
     bool full_range = false;
+    bool film_grain = false;  // which viewers leave out
 };
 
 // The units of one picture, without temporal delimiter, as senders pass them on.
@@ -60,10 +61,13 @@ public:
         Check(aom_codec_control(&m_codec, AOME_SET_CPUUSED, 9));
         Check(aom_codec_control(&m_codec, AV1E_SET_ENABLE_ORDER_HINT, 0));
         Check(aom_codec_control(&m_codec, AV1E_SET_COLOR_RANGE, stream.full_range));
-        if (stream.layout == AomLayout::kRgb) {
+        if (stream.film_grain) Check(aom_codec_control(&m_codec, AV1E_SET_FILM_GRAIN_TEST_VECTOR, 1));
+        if (is444) {  // the matrix alone tells RGB
+            const bool rgb = stream.layout == AomLayout::kRgb;
             Check(aom_codec_control(&m_codec, AV1E_SET_COLOR_PRIMARIES, AOM_CICP_CP_BT_709));
             Check(aom_codec_control(&m_codec, AV1E_SET_TRANSFER_CHARACTERISTICS, AOM_CICP_TC_BT_709));
-            Check(aom_codec_control(&m_codec, AV1E_SET_MATRIX_COEFFICIENTS, AOM_CICP_MC_IDENTITY));
+            Check(aom_codec_control(&m_codec, AV1E_SET_MATRIX_COEFFICIENTS,
+                                    rgb ? AOM_CICP_MC_IDENTITY : AOM_CICP_MC_BT_709));
         }
         if (stream.temporal_layers == 2) SetLayers();
         const int format = is444                              ? AOM_IMG_FMT_I444

@@ -53,6 +53,7 @@ CKoTextFormator& operator<<(CKoTextFormator& line, const Copying& copying) {
 }  // namespace
 
 struct CKivAV1Decoder::Unit {
+    const std::shared_ptr<CKivDav1d> library;  // the sink may reset or end the decoder
     uint32_t time_stamp;
     std::span<const uint8_t> bytes;
     uint32_t temporal_id = GetTemporalId(bytes);
@@ -75,7 +76,7 @@ KivResult CKivAV1Decoder::Init(uint32_t video_type, uint32_t codec_type, uint32_
     Guard guard(m_Lock);
     if (m_library) return ZEL_S_OK;
     m_pSink = sink;
-    m_library = std::make_unique<CKivDav1d>(m_pSampleAllocator.Get());
+    m_library = std::make_shared<CKivDav1d>(m_pSampleAllocator.Get());
     const KivResult result = Open(video_type);
     if (result != ZEL_S_OK) {
         m_library.reset();
@@ -139,7 +140,7 @@ KivResult CKivAV1Decoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, 
     if (received.empty()) return ZEL_E_FAIL;
     m_dump.Write(received, last_unit != 0);
 
-    Unit unit{time_stamp, SkipMetadata(received)};
+    Unit unit{m_library, time_stamp, SkipMetadata(received)};
     if (unit.bytes.empty()) return ZEL_S_OK;
     const KivResult result = Decode(unit);
     if (picture_out) *picture_out = unit.picture;
@@ -147,8 +148,9 @@ KivResult CKivAV1Decoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, 
 }
 
 KivResult CKivAV1Decoder::Decode(Unit& unit) {
+    CKivDav1d& library = *unit.library;
     Dav1dData data{};
-    uint8_t* const copy = m_library->data_create(&data, unit.bytes.size());
+    uint8_t* const copy = library.data_create(&data, unit.bytes.size());
     if (!copy) {
         KivLogThis(2, "CKivAV1Decoder::DecodeFrame, Exception Found! trace memcpy status ",
                    Copying{copy, unit.bytes});
@@ -160,23 +162,24 @@ KivResult CKivAV1Decoder::Decode(Unit& unit) {
 
     int code = 0;
     do {
-        code = m_library->send_data(m_library->Context(), &data);
+        code = library.send_data(library.Context(), &data);
         if (code != 0 && code != kTryAgain) {
-            m_library->data_unref(&data);
             KivLogEvery(300, 2, "CKivAV1Decoder::DecodeFrame tu:", unit.time_stamp, " tid:", unit.temporal_id,
                         " obu_size:", unit.bytes.size(), " dav1d_send_data:", code);
             break;
         }
         code = TakePictures(unit);
-    } while (data.sz != 0);
+    } while (data.sz != 0 && unit.library == m_library);
+    library.data_unref(&data);
     return code == kTryAgain ? unit.output : ZEL_E_FAIL;
 }
 
 // What dav1d answered in place of another picture.
 int CKivAV1Decoder::TakePictures(Unit& unit) {
-    for (;;) {
+    CKivDav1d& library = *unit.library;
+    while (unit.library == m_library) {
         Dav1dPicture picture{};
-        if (const int code = m_library->get_picture(m_library->Context(), &picture); code != 0) {
+        if (const int code = library.get_picture(library.Context(), &picture); code != 0) {
             if (code != kTryAgain) {
                 KivLogEvery(300, 2, "CKivAV1Decoder::DecodeFrame tu:", unit.time_stamp,
                             " tid:", unit.temporal_id, " obu_size:", unit.bytes.size(),
@@ -185,7 +188,7 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
             return code;
         }
         const KivResult result = OutputPicture(picture, unit.time_stamp);
-        m_library->picture_unref(&picture);
+        library.picture_unref(&picture);
         if (result == ZEL_S_OK) {
             unit.picture = true;
         } else {
@@ -195,6 +198,7 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
                     " obu_size:", unit.bytes.size(), " decode_time:", KivNowMs() - unit.begin,
                     " OutputFrame:", result, KivThis{this});
     }
+    return kTryAgain;
 }
 
 KivResult CKivAV1Decoder::OutputPicture(const Dav1dPicture& picture, uint32_t time_stamp) {

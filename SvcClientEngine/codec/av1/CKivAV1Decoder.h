@@ -19,8 +19,8 @@ namespace torva {
 class CKivDav1d;
 
 // The software AV1 decoder of the receive side: units in, pictures out to the sink in the same call. Its lock
-// is held during each call, the sink's calls included. A sink may give back the last reference there, but not
-// reset or end the decoder.
+// is held during each call, the sink's calls included. A sink may reset or end the decoder there, which drops
+// the rest of the unit, or give back the last reference.
 class CKivAV1Decoder : public CPnUnknown<IKivDecoder> {
 public:
     explicit CKivAV1Decoder(IKivVideoSampleAllocator* allocator);
@@ -63,7 +63,7 @@ private:
     CKoMutexThreadRecursive m_Lock;  // guards what follows
     IKivVideoDecoderSink* m_pSink = nullptr;
     const KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
-    std::unique_ptr<CKivDav1d> m_library;  // null: not initialised
+    std::shared_ptr<CKivDav1d> m_library;  // null: not initialised
     CKivVideoColorspaceConverter m_Converter;
     uint32_t m_iColorSpace = KivVideoTypeToPixelFormat(zel::ZelI420);  // of the pictures that come out
     uint32_t m_eCodecType = KIV_CODEC_AV1;

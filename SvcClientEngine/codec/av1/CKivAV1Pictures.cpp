@@ -32,11 +32,11 @@ uint8_t* Align(uint8_t* plane) {
     return plane + (-reinterpret_cast<uintptr_t>(plane) & (kAlignment - 1));
 }
 
-// Pools of hosts may lay pictures out in their own way.
+// Pools of hosts may lay pictures out in their own way, also with rows that lie upwards.
 bool IsLaidOutAs(const KivVideoFormatEx& format, const KivPictureView& picture) {
     for (int i = 0; i < 3; ++i) {
-        if (!picture.planes[i] || picture.strides[i] < format.strides[i] ||
-            picture.strides[i] % kAlignment != 0)
+        const auto stride = static_cast<int32_t>(picture.strides[i]);
+        if (!picture.planes[i] || stride < static_cast<int32_t>(format.strides[i]) || stride % kAlignment != 0)
             return false;
     }
     return picture.strides[1] == picture.strides[2];
