@@ -1,6 +1,5 @@
 #include <future>
 
-#include "CKivBaseVideoCapDevice.h"
 #include "KivCameraCapabilityText.h"
 #include "KivMFPlatform.h"
 #include "MediaFoundationHost.h"
@@ -235,7 +234,6 @@ TEST_F(CapabilityTest, ReadingDisturbsNobody) {
         torva::KivMFUninit();
         ASSERT_EQ(torva::KivMFInit(), ZEL_S_OK);
     }
-    torva::KivAwaitLastCamera();
 }
 
 TEST_F(CapabilityTest, CamerasAreKnownByTheirPlace) {
