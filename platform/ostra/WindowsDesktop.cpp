@@ -18,6 +18,7 @@ struct Window {
     KivWString class_name;
     WNDPROC procedure;
     std::shared_ptr<CMessageQueue> messages;  // of the thread that made it
+    RECT place;
     LONG_PTR user_data = 0;
 };
 
@@ -28,7 +29,10 @@ struct Desktop {
     std::map<HDEVNOTIFY, DeviceNews> device_news;
     uintptr_t last_device_news = 0;
     uintptr_t last_window = 0;
+    std::map<KivWString, UINT> named_messages;
 };
+
+constexpr UINT kFirstNamedMessage = 0xC000;
 
 // Never destroyed: threads may still have windows while the process ends.
 Desktop& GetDesktop() {
@@ -59,6 +63,11 @@ LRESULT Call(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
 
 MSG MakeMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
     return {window, message, wparam, lparam, GetTickCount(), {}};
+}
+
+// Two numbers of 16 bits in one.
+LONG Pack(LONG low, LONG high) {
+    return static_cast<LONG>((static_cast<uint32_t>(low) & 0xFFFF) | static_cast<uint32_t>(high) << 16);
 }
 
 // A thread's windows end with it, untold.
@@ -111,7 +120,10 @@ HWND CreateWindowExW(DWORD extended_style, LPCWSTR class_name, LPCWSTR title, DW
         const auto found = desktop.classes.find(class_name ? class_name : u"");
         if (found == desktop.classes.end()) return Fail<HWND>(ERROR_CANNOT_FIND_WND_CLASS);
         window = reinterpret_cast<HWND>(++desktop.last_window);
-        desktop.windows[window] = {found->first, found->second, messages};
+        const LONG left = x == CW_USEDEFAULT ? 0 : x, top = y == CW_USEDEFAULT ? 0 : y;
+        const LONG right = left + (width == CW_USEDEFAULT ? 640 : std::max(width, 0));
+        const LONG bottom = top + (height == CW_USEDEFAULT ? 480 : std::max(height, 0));
+        desktop.windows[window] = {found->first, found->second, messages, {left, top, right, bottom}};
     }
     const CREATESTRUCTW creation{
         .lpCreateParams = parameter,
@@ -154,13 +166,74 @@ DWORD GetWindowThreadProcessId(HWND window, LPDWORD process) {
 }
 
 LONG_PTR GetWindowLongPtrW(HWND window, int index) {
+    if (index == GWLP_WNDPROC) {
+        return WithWindow(window, [](Window& found) { return reinterpret_cast<LONG_PTR>(found.procedure); });
+    }
     if (index != GWLP_USERDATA) return Fail<LONG_PTR>(ERROR_INVALID_INDEX);
     return WithWindow(window, [](Window& found) { return found.user_data; });
 }
 
 LONG_PTR SetWindowLongPtrW(HWND window, int index, LONG_PTR value) {
+    if (index == GWLP_WNDPROC) {
+        return WithWindow(window, [&](Window& found) {
+            return reinterpret_cast<LONG_PTR>(std::exchange(found.procedure, reinterpret_cast<WNDPROC>(value)));
+        });
+    }
     if (index != GWLP_USERDATA) return Fail<LONG_PTR>(ERROR_INVALID_INDEX);
     return WithWindow(window, [&](Window& found) { return std::exchange(found.user_data, value); });
+}
+
+LRESULT CallWindowProcW(WNDPROC procedure, HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    return procedure(window, message, wparam, lparam);
+}
+
+UINT RegisterWindowMessageW(LPCWSTR text) {
+    if (!text || !*text) return Fail<UINT>(ERROR_INVALID_PARAMETER);
+    std::lock_guard lock(GetDesktop().lock);
+    auto& messages = GetDesktop().named_messages;
+    return messages.try_emplace(text, kFirstNamedMessage + static_cast<UINT>(messages.size())).first->second;
+}
+
+BOOL GetWindowRect(HWND window, LPRECT rect) {
+    return WithWindow(window, [&](Window& found) {
+        *rect = found.place;
+        return TRUE;
+    });
+}
+
+BOOL GetClientRect(HWND window, LPRECT rect) {
+    if (!GetWindowRect(window, rect)) return FALSE;
+    return OffsetRect(rect, -rect->left, -rect->top);
+}
+
+// Tells the window, and waits for it as the system does.
+BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL) {
+    const RECT place{x, y, x + std::max(width, 0), y + std::max(height, 0)};
+    RECT before;
+    const BOOL found = WithWindow(window, [&](Window& moved) {
+        before = std::exchange(moved.place, place);
+        return TRUE;
+    });
+    if (!found) return FALSE;
+    if (before.left != place.left || before.top != place.top)
+        SendMessageW(window, WM_MOVE, 0, Pack(place.left, place.top));
+    const LONG new_width = place.right - place.left, new_height = place.bottom - place.top;
+    if (before.right - before.left != new_width || before.bottom - before.top != new_height)
+        SendMessageW(window, WM_SIZE, 0, Pack(new_width, new_height));
+    return TRUE;
+}
+
+int MapWindowPoints(HWND from, HWND to, LPPOINT points, UINT count) {
+    RECT source{}, target{};
+    if ((from && !GetWindowRect(from, &source)) || (to && !GetWindowRect(to, &target))) return 0;
+    const LONG dx = source.left - target.left, dy = source.top - target.top;
+    for (UINT i = 0; i < count; i++) points[i] = {points[i].x + dx, points[i].y + dy};
+    return Pack(dx, dy);
+}
+
+BOOL OffsetRect(LPRECT rect, int dx, int dy) {
+    *rect = {rect->left + dx, rect->top + dy, rect->right + dx, rect->bottom + dy};
+    return TRUE;
 }
 
 LRESULT DefWindowProcW(HWND window, UINT message, WPARAM, LPARAM) {

@@ -5,6 +5,7 @@
 
 #include "KivCameras.h"
 #include "KivFaults.h"
+#include "KivScreen.h"
 #include "KoClockwork.h"
 #include "SystemControl.h"
 #include "TraceControl.h"
@@ -59,6 +60,8 @@ void Reset() {
     TakeLog();
     KivClearFaults();
     SetCameras({Camera{}});
+    SetMonitors({Monitor{}}, {"Graphics adapter"});
+    SwitchDrawing(true);
     KoClearSystemValues();
     ResetStores();
     set_mock_time(UINT64_MAX);

@@ -14,6 +14,19 @@ public:
 
     KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
     KivResult DeliverImage(IKivVideoSample*) override { return ZEL_S_OK; }
+    KivResult AddRenderPicture(uint32_t, const KivRenderPicture*) override { return ZEL_E_NOTIMPL; }
+    KivResult RemoveRenderPicture(uint32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult GetRenderPictureDesc(uint32_t, KivRenderPicture*) override { return ZEL_E_NOTIMPL; }
+    KivResult SetBKColor(uint32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult ClearStream() override { return ZEL_E_NOTIMPL; }
+    KivResult Lock() override { return ZEL_E_NOTIMPL; }
+    KivResult UnLock() override { return ZEL_E_NOTIMPL; }
+    KivResult Redraw() override { return ZEL_E_NOTIMPL; }
+    KivResult SetAspectRatioMode(uint32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult GetAspectRatioMode(uint32_t*) override { return ZEL_E_NOTIMPL; }
+    KivResult SetRectForUserScalingMode(const KivRenderRect*, const KivRenderRect*) override {
+        return ZEL_E_NOTIMPL;
+    }
     KivResult GetRenderSize(uint32_t* width, uint32_t* height) override {
         *width = m_size.width;
         *height = m_size.height;

@@ -111,6 +111,7 @@ struct POINT {
     LONG x;
     LONG y;
 };
+using LPPOINT = POINT*;
 struct SIZE {
     LONG cx;
     LONG cy;
@@ -121,6 +122,7 @@ struct RECT {
     LONG right;
     LONG bottom;
 };
+using LPRECT = RECT*;
 
 // How the pixels of a picture in memory lie. A positive height: the bottom row comes first.
 struct BITMAPINFOHEADER {
@@ -180,6 +182,7 @@ struct CREATESTRUCTW {
 constexpr DWORD WS_OVERLAPPEDWINDOW = 0x00CF0000;
 constexpr int CW_USEDEFAULT = INT32_MIN;
 constexpr int GWLP_USERDATA = -21;
+constexpr int GWLP_WNDPROC = -4;
 ATOM RegisterClassW(const WNDCLASSW* description);  // 0: it failed
 BOOL UnregisterClassW(LPCWSTR name, HINSTANCE module);
 HWND CreateWindowExW(DWORD extended_style, LPCWSTR class_name, LPCWSTR title, DWORD style, int x, int y,
@@ -190,6 +193,32 @@ DWORD GetWindowThreadProcessId(HWND window, LPDWORD process);
 LONG_PTR GetWindowLongPtrW(HWND window, int index);
 LONG_PTR SetWindowLongPtrW(HWND window, int index, LONG_PTR value);
 LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+LRESULT CallWindowProcW(WNDPROC procedure, HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+UINT RegisterWindowMessageW(LPCWSTR text);  // the same number for the same text
+// Windows have no frames and lie where they are put, also those with a parent.
+BOOL GetClientRect(HWND window, LPRECT rect);
+BOOL GetWindowRect(HWND window, LPRECT rect);
+BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL repaint);
+int MapWindowPoints(HWND from, HWND to, LPPOINT points, UINT count);  // null: the screen
+BOOL OffsetRect(LPRECT rect, int dx, int dy);
+
+// Monitors side by side on the desktop.
+struct HMONITOR__;
+using HMONITOR = HMONITOR__*;
+struct MONITORINFO {
+    DWORD cbSize;
+    RECT rcMonitor;
+    RECT rcWork;
+    DWORD dwFlags;
+};
+using LPMONITORINFO = MONITORINFO*;
+constexpr DWORD MONITORINFOF_PRIMARY = 1;
+constexpr DWORD MONITOR_DEFAULTTONULL = 0;
+constexpr DWORD MONITOR_DEFAULTTOPRIMARY = 1;
+constexpr DWORD MONITOR_DEFAULTTONEAREST = 2;
+HMONITOR MonitorFromRect(const RECT* rect, DWORD flags);
+HMONITOR MonitorFromWindow(HWND window, DWORD flags);
+BOOL GetMonitorInfoW(HMONITOR monitor, LPMONITORINFO info);
 
 // Messages. A thread runs what is sent to it while it looks for posted ones, or waits for an answer itself. The
 // utility library's threads do so between their events; all others need a loop.
@@ -205,6 +234,8 @@ using LPMSG = MSG*;
 constexpr UINT WM_NULL = 0x0000;
 constexpr UINT WM_CREATE = 0x0001;
 constexpr UINT WM_DESTROY = 0x0002;
+constexpr UINT WM_MOVE = 0x0003;
+constexpr UINT WM_SIZE = 0x0005;
 constexpr UINT WM_CLOSE = 0x0010;
 constexpr UINT WM_QUIT = 0x0012;
 constexpr UINT WM_TIMER = 0x0113;
@@ -241,6 +272,14 @@ BOOL FreeLibrary(HMODULE module);
 FARPROC GetProcAddress(HMODULE module, LPCSTR name);
 DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size);
 BOOL DisableThreadLibraryCalls(HMODULE module);
+
+// Memory by handle.
+using HGLOBAL = HANDLE;
+constexpr UINT GMEM_MOVEABLE = 2;
+HGLOBAL GlobalAlloc(UINT flags, SIZE_T size);
+LPVOID GlobalLock(HGLOBAL memory);
+BOOL GlobalUnlock(HGLOBAL memory);
+HGLOBAL GlobalFree(HGLOBAL memory);
 
 // The registry. Data are kept as the bytes they came as, whichever form of a call reads or writes them.
 using REGSAM = DWORD;
@@ -320,3 +359,6 @@ BOOL VerQueryValueW(LPCVOID block, LPCWSTR what, LPVOID* value, UINT* size);
 
 // The C runtime's way to open a file whose name may hold any character.
 FILE* _wfopen(LPCWSTR path, LPCWSTR mode);
+
+#include "winbase.h"
+#include "wingdi.h"
