@@ -15,9 +15,9 @@ void KivSetModuleHandle(HMODULE module) {
     g_module.store(module, std::memory_order_relaxed);
 }
 
-KivWString KivGetModuleFolder() {
+KivWString KivGetModuleFolder(HMODULE module) {
     WCHAR path[MAX_PATH];
-    const DWORD length = GetModuleFileNameW(KivGetModuleHandle(), path, MAX_PATH);
+    const DWORD length = GetModuleFileNameW(module, path, MAX_PATH);
     // A cut path could end in a parent folder.
     if (length == 0 || length >= MAX_PATH) return {};
     const KivWString full(path, length);

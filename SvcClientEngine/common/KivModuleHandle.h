@@ -8,7 +8,8 @@ HMODULE KivGetModuleHandle();
 void KivSetModuleHandle(HMODULE module);
 
 // The engine's folder with its last backslash, where the libraries it loads lie; empty when it can't be told.
-KivWString KivGetModuleFolder();
+// Null: the program's.
+KivWString KivGetModuleFolder(HMODULE module = KivGetModuleHandle());
 
 inline uint32_t KivGetCurrentProcessId() {
     return GetCurrentProcessId();

@@ -261,11 +261,12 @@ void CKivVideoListenChannel::RequestRenderIndication(bool request) {
 KivResult CKivVideoListenChannel::RunOcr(IKivVideoSample* sample, uint32_t request) {
     if (!sample) return ZEL_E_INVALIDARG;
     const std::shared_ptr<CListenParts> parts = m_parts;
+    KivLogThis(2, "CKivVideoListenChannel::RunOcr  start");
+    const std::vector<KivOcrRecord> records = parts->texts.Read(sample, request);
     KivVideoFormat format;
     sample->GetVideoFormat(&format);
-    // Without a text reader no picture has texts.
     parts->notifier.Tell([&](IKivVideoListenChannelNotifySink& sink) {
-        sink.OnOcrResult(format.timestamp, 0, request, nullptr);
+        sink.OnOcrResult(format.timestamp, static_cast<int32_t>(records.size()), request, records.data());
     });
     return ZEL_S_OK;
 }

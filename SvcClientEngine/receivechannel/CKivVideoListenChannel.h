@@ -6,6 +6,7 @@
 #include "CDecodeStep.h"
 #include "CKivWeakLink.h"
 #include "CMediaInput.h"
+#include "CPictureTexts.h"
 #include "CPnUnknown.h"
 #include "IKivRtpChannel.h"
 #include "IKivVideoListenChannel.h"
@@ -30,6 +31,7 @@ struct CListenParts : std::enable_shared_from_this<CListenParts> {
     CPictureStep pictures;
     CDecodeStep decoding;
     CMediaInput input;
+    CPictureTexts texts;
 };
 
 // One incoming video stream, as its host holds it: its life, its settings and questions.

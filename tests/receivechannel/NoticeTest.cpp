@@ -208,12 +208,5 @@ TEST_F(NoticeTest, TestersSetTheTimeBetweenRequestsInAFile) {
     EXPECT_EQ(m_channel->InitZelConfig(7, zel::ZelSessionV, 2), ZEL_E_FAIL);
 }
 
-TEST_F(NoticeTest, TextsAreAskedForWithoutATextReader) {
-    const KivPtr<IKivVideoSample> sample = MakeSample(*MakeAllocator(), Picture(64, 32), 5);
-    EXPECT_EQ(m_channel->RunOcr(nullptr, 7), ZEL_E_INVALIDARG);
-    EXPECT_EQ(m_channel->RunOcr(sample.Get(), 7), ZEL_S_OK);
-    EXPECT_EQ(m_heard.Count("ocr 0 7"), 1);
-}
-
 }  // namespace
 }  // namespace kivtest
