@@ -104,26 +104,28 @@ BOOL StretchBlt(HDC target, int x, int y, int width, int height, HDC source, int
                                             GetArea(source_x, source_y, source_width, source_height), {});
 }
 
+KivCanvas KivCanvasOfRows(const BITMAPINFOHEADER& header, const void* rows) {
+    if (!rows || header.biCompression != BI_RGB || (header.biBitCount != 24 && header.biBitCount != 32) ||
+        header.biWidth <= 0 || header.biHeight == 0)
+        return {};
+    const int32_t height = std::abs(header.biHeight);
+    const ptrdiff_t pitch = (ptrdiff_t{header.biWidth} * header.biBitCount + 31) / 32 * 4;
+    auto* const memory = const_cast<uint8_t*>(static_cast<const uint8_t*>(rows));
+    if (header.biHeight < 0) return {memory, pitch, header.biWidth, height, header.biBitCount};
+    return {memory + (height - 1) * pitch, -pitch, header.biWidth, height, header.biBitCount};
+}
+
 int StretchDIBits(HDC target, int x, int y, int width, int height, int source_x, int source_y, int source_width,
                   int source_height, const void* bits, const BITMAPINFO* info, UINT, DWORD operation) {
-    const BITMAPINFOHEADER& header = info->bmiHeader;
-    if (KivTakeFault("StretchDIBits") || operation != SRCCOPY || header.biCompression != BI_RGB ||
-        (header.biBitCount != 24 && header.biBitCount != 32))
-        return 0;
-    const int32_t rows = std::abs(header.biHeight);
-    if (!KivIsDrawing()) return rows;
-    const ptrdiff_t pitch = (ptrdiff_t{header.biWidth} * header.biBitCount + 31) / 32 * 4;
-    auto* const memory = const_cast<uint8_t*>(static_cast<const uint8_t*>(bits));
-    const bool bottom_up = header.biHeight > 0;
-    const KivCanvas source{bottom_up ? memory + (rows - 1) * pitch : memory, bottom_up ? -pitch : pitch,
-                           header.biWidth, rows, header.biBitCount};
-    const KivArea part = GetArea(source_x, rows - source_y - source_height, source_width, source_height);
-    return KivDrawOnDC(target,
-                       [&](const KivCanvas& canvas) {
-                           KivDraw(canvas, GetArea(x, y, width, height), source, part, {});
-                       })
-               ? rows
-               : 0;
+    const KivCanvas source = KivCanvasOfRows(info->bmiHeader, bits);
+    if (KivTakeFault("StretchDIBits") || operation != SRCCOPY || !source.top) return 0;
+    if (!KivIsDrawing()) return source.height;
+    const KivArea part =
+        GetArea(source_x, source.height - source_y - source_height, source_width, source_height);
+    const bool drawn = KivDrawOnDC(target, [&](const KivCanvas& canvas) {
+        KivDraw(canvas, GetArea(x, y, width, height), source, part, {});
+    });
+    return drawn ? source.height : 0;
 }
 
 BOOL AlphaBlend(HDC target, int x, int y, int width, int height, HDC source, int source_x, int source_y,

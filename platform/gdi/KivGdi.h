@@ -12,3 +12,6 @@ HDC KivCreateCanvasDC(const KivCanvas& canvas);
 
 // Calls `draw` with what the device context draws on: a window, a bitmap, a surface. False: nothing.
 bool KivDrawOnDC(HDC dc, const std::function<void(const KivCanvas&)>& draw);
+
+// The rows of a picture in memory that a header describes. Without rows: it isn't of 24 or 32 bits.
+KivCanvas KivCanvasOfRows(const BITMAPINFOHEADER& header, const void* rows);

@@ -39,13 +39,12 @@ std::vector<Step> Measure(int32_t from, int32_t to, float place_begin, float pla
     return steps;
 }
 
+// Two channels at a time.
 uint32_t Mix(uint32_t a, uint32_t b, uint32_t share) {
-    uint32_t mixed = 0;
-    for (uint32_t shift = 0; shift < 32; shift += 8) {
-        const uint32_t sum = ((a >> shift) & 255) * (256 - share) + ((b >> shift) & 255) * share;
-        mixed |= ((sum + 128) >> 8) << shift;
-    }
-    return mixed;
+    constexpr uint32_t kChannels = 0x00FF00FF, kHalf = 0x00800080;
+    const uint32_t low = (a & kChannels) * (256 - share) + (b & kChannels) * share + kHalf;
+    const uint32_t high = (a >> 8 & kChannels) * (256 - share) + (b >> 8 & kChannels) * share + kHalf;
+    return (low >> 8 & kChannels) | (high & ~kChannels);
 }
 
 uint32_t Blend(uint32_t below, uint32_t above, KivBlend blend) {
@@ -121,8 +120,9 @@ void KivDraw(const KivCanvas& target, KivArea place, const KivCanvas& source, Ki
 }
 
 void KivFill(const KivCanvas& target, uint32_t pixel) {
-    for (int32_t y = 0; y < target.height; y++)
-        for (int32_t x = 0; x < target.width; x++) target.Store(x, y, pixel);
+    for (int32_t x = 0; target.height > 0 && x < target.width; x++) target.Store(x, 0, pixel);
+    const size_t row = size_t{target.bits / 8} * static_cast<size_t>(target.width);
+    for (int32_t y = 1; y < target.height; y++) std::memcpy(target.top + y * target.pitch, target.top, row);
 }
 
 void KivCopy(const KivCanvas& target, const KivCanvas& source) {

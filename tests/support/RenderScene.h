@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <cstdio>
 #include <vector>
 
 #include "KivVideoFormat.h"
@@ -252,9 +253,10 @@ inline testing::AssertionResult ShowsScene(const std::vector<uint32_t>& window, 
     }
     if (judged == 0) return testing::AssertionFailure() << "no pixel lies far enough from all borders";
     if (wrong == 0) return testing::AssertionSuccess();
-    return testing::AssertionFailure()
-           << wrong << " of " << judged << " pixels are wrong, worst at " << worst_x << "," << worst_y << ": 0x"
-           << std::hex << worst_shown << " in place of 0x" << worst_expected;
+    char colors[64];
+    std::snprintf(colors, sizeof(colors), "0x%06X in place of 0x%06X", worst_shown, worst_expected);
+    return testing::AssertionFailure() << wrong << " of " << judged << " pixels are wrong, worst at " << worst_x
+                                       << "," << worst_y << ": " << colors;
 }
 
 }  // namespace kivtest

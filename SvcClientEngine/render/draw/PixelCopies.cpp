@@ -33,6 +33,28 @@ void CopyRows(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, pt
     }
 }
 
+void WriteBgra(const uint8_t* from, uint8_t* to, uint32_t width) {
+    constexpr uint32_t kOpaque = 0xFF000000;
+    uint32_t pixel;
+    // Reads a byte of the next one too, which the last doesn't have.
+    for (uint32_t x = 1; x < width; x++, from += 3, to += 4) {
+        std::memcpy(&pixel, from, 4);
+        pixel |= kOpaque;
+        std::memcpy(to, &pixel, 4);
+    }
+    if (width == 0) return;
+    pixel = from[0] | from[1] << 8 | from[2] << 16 | kOpaque;
+    std::memcpy(to, &pixel, 4);
+}
+
+template <class Pack>
+void Write16Bits(const uint8_t* from, uint8_t* to, uint32_t width, Pack pack) {
+    for (uint32_t x = 0; x < width; x++, from += 3, to += 2) {
+        const auto pixel = static_cast<uint16_t>(pack(from[0], from[1], from[2]));
+        std::memcpy(to, &pixel, 2);
+    }
+}
+
 }  // namespace
 
 std::span<const uint32_t> GetCompatibleFourCC(uint32_t fourcc) {
@@ -96,8 +118,10 @@ bool BltYUV_Packed(const uint8_t* source, ptrdiff_t source_pitch, uint32_t sourc
         const uint8_t* const from = source + source_pitch * ptrdiff_t{y};
         uint8_t* const to = target.bits + target.pitch * ptrdiff_t{y};
         for (uint32_t x = 0; x < width; x++) {
-            to[2 * x] = from[2 * x + 1];
-            to[2 * x + 1] = from[2 * x];
+            uint16_t pair;
+            std::memcpy(&pair, from + size_t{2} * x, 2);
+            pair = static_cast<uint16_t>(pair << 8 | pair >> 8);
+            std::memcpy(to + size_t{2} * x, &pair, 2);
         }
     }
     return true;
@@ -112,21 +136,19 @@ void BltBGR(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, ptrd
         return;
     }
     for (uint32_t y = 0; y < height; y++) {
-        const uint8_t* from = source + source_pitch * ptrdiff_t{y};
-        uint8_t* to = target + target_pitch * ptrdiff_t{y};
-        for (uint32_t x = 0; x < width; x++, from += 3) {
-            const uint32_t b = from[0], g = from[1], r = from[2];
-            if (form == KivRgbRows::kBgra) {
-                const uint32_t pixel = b | g << 8 | r << 16 | 0xFF000000;
-                std::memcpy(to + size_t{4} * x, &pixel, 4);
-                continue;
-            }
-            const uint32_t pixel = form == KivRgbRows::kRgb565
-                                       ? (r & 0xF8) << 8 | (g & 0xFC) << 3 | b >> 3
-                                       : 0x8000 | (r & 0xF8) << 7 | (g & 0xF8) << 2 | b >> 3;
-            const auto packed = static_cast<uint16_t>(pixel);
-            std::memcpy(to + size_t{2} * x, &packed, 2);
+        if (form == KivRgbRows::kBgra) {
+            WriteBgra(source, target, width);
+        } else if (form == KivRgbRows::kRgb565) {
+            Write16Bits(source, target, width, [](uint32_t b, uint32_t g, uint32_t r) {
+                return (r & 0xF8) << 8 | (g & 0xFC) << 3 | b >> 3;
+            });
+        } else {
+            Write16Bits(source, target, width, [](uint32_t b, uint32_t g, uint32_t r) {
+                return 0x8000 | (r & 0xF8) << 7 | (g & 0xF8) << 2 | b >> 3;
+            });
         }
+        source += source_pitch;
+        target += target_pitch;
     }
 }
 

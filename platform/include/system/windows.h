@@ -31,6 +31,7 @@ using LSTATUS = LONG;
 using SIZE_T = size_t;
 using UINT_PTR = uintptr_t;
 using LONG_PTR = intptr_t;
+using ULONG_PTR = uintptr_t;
 using HANDLE = void*;
 using FARPROC = void (*)();
 

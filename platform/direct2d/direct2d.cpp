@@ -1,0 +1,158 @@
+#include <algorithm>
+#include <vector>
+
+#include "CObject.h"
+#include "KivFaults.h"
+#include "KivGdi.h"
+#include "KivPtr.h"
+#include "KivScreenState.h"
+#include "d2d1.h"
+
+namespace {
+
+// What a call ordered to fail gives; 0: it goes on.
+HRESULT TakeResult(const char* call) {
+    return static_cast<HRESULT>(KivTakeFault(call));
+}
+
+bool IsKnown(const D2D1_PIXEL_FORMAT& format) {
+    return format.format == DXGI_FORMAT_B8G8R8A8_UNORM &&
+           (format.alphaMode == D2D1_ALPHA_MODE_IGNORE || format.alphaMode == D2D1_ALPHA_MODE_PREMULTIPLIED);
+}
+
+// Pixels of its own.
+struct Picture {
+    Picture(int32_t width, int32_t height)
+        : pixels(static_cast<size_t>(width) * static_cast<size_t>(height)),
+          canvas{reinterpret_cast<uint8_t*>(pixels.data()), ptrdiff_t{4} * width, width, height} {}
+    Picture(Picture&&) = default;
+    Picture& operator=(Picture&&) = default;
+
+    std::vector<uint32_t> pixels;
+    KivCanvas canvas;
+};
+
+class CBitmap final : public CObject<ID2D1Bitmap> {
+public:
+    CBitmap(D2D1_SIZE_U size, const D2D1_BITMAP_PROPERTIES& properties)
+        : m_picture(static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)),
+          m_properties(properties) {}
+
+    HRESULT CopyFromMemory(const D2D1_RECT_U* target, const void* rows, UINT pitch) override {
+        if (const HRESULT fault = TakeResult("ID2D1Bitmap::CopyFromMemory")) return fault;
+        KivCanvas part = m_picture.canvas;
+        if (target) {
+            part = part.Cut({static_cast<LONG>(target->left), static_cast<LONG>(target->top),
+                             static_cast<LONG>(target->right), static_cast<LONG>(target->bottom)});
+        }
+        auto* const memory = const_cast<uint8_t*>(static_cast<const uint8_t*>(rows));
+        if (KivIsDrawing()) KivCopy(part, {memory, ptrdiff_t{pitch}, part.width, part.height});
+        return S_OK;
+    }
+
+    const KivCanvas& GetCanvas() const { return m_picture.canvas; }
+    KivBlend GetBlend() const {
+        return m_properties.pixelFormat.alphaMode == D2D1_ALPHA_MODE_IGNORE ? KivBlend::kNone
+                                                                            : KivBlend::kPremultiplied;
+    }
+    KivArea GetPart(const D2D1_RECT_F* source) const {
+        if (!source)
+            return {0, 0, static_cast<float>(GetCanvas().width), static_cast<float>(GetCanvas().height)};
+        const float x = m_properties.dpiX / 96, y = m_properties.dpiY / 96;
+        return {source->left * x, source->top * y, source->right * x, source->bottom * y};
+    }
+
+private:
+    void* Find(REFIID id) override { return id == IID_IUnknown ? this : nullptr; }
+
+    KivDrawingObject m_counted;
+    Picture m_picture;
+    const D2D1_BITMAP_PROPERTIES m_properties;
+};
+
+// What is drawn waits in a picture of the target's own for EndDraw.
+class CDCTarget final : public CObject<ID2D1DCRenderTarget> {
+public:
+    HRESULT BindDC(HDC dc, const RECT* part) override {
+        if (const HRESULT fault = TakeResult("ID2D1DCRenderTarget::BindDC")) return fault;
+        if (!dc || part->right <= part->left || part->bottom <= part->top) return E_INVALIDARG;
+        m_dc = dc;
+        m_part = *part;
+        return S_OK;
+    }
+    HRESULT CreateBitmap(D2D1_SIZE_U size, const void* rows, UINT pitch,
+                         const D2D1_BITMAP_PROPERTIES* properties, ID2D1Bitmap** bitmap) override {
+        *bitmap = nullptr;
+        if (const HRESULT fault = TakeResult("ID2D1RenderTarget::CreateBitmap")) return fault;
+        constexpr UINT kLargestSide = 16384;
+        if (size.width > kLargestSide || size.height > kLargestSide || !IsKnown(properties->pixelFormat))
+            return E_INVALIDARG;
+        *bitmap = new CBitmap(size, *properties);
+        return rows ? (*bitmap)->CopyFromMemory(nullptr, rows, pitch) : S_OK;
+    }
+    void BeginDraw() override {
+        m_state = m_dc ? S_OK : D2DERR_WRONG_STATE;
+        m_picture = Picture(m_part.right - m_part.left, m_part.bottom - m_part.top);
+    }
+    void Clear(const D2D1_COLOR_F* color) override {
+        const auto byte = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
+        if (KivIsDrawing())
+            KivFill(m_picture.canvas, color ? byte(color->r) << 16 | byte(color->g) << 8 | byte(color->b) : 0);
+    }
+    void DrawBitmap(ID2D1Bitmap* bitmap, const D2D1_RECT_F* target, float, D2D1_BITMAP_INTERPOLATION_MODE,
+                    const D2D1_RECT_F* source) override {
+        if (!KivIsDrawing()) return;
+        const auto& drawn = static_cast<const CBitmap&>(*bitmap);
+        const KivArea place =
+            target ? KivArea{target->left, target->top, target->right, target->bottom} : drawn.GetPart(nullptr);
+        KivDraw(m_picture.canvas, place, drawn.GetCanvas(), drawn.GetPart(source),
+                {.filter = KivFilter::kLinear, .blend = drawn.GetBlend()});
+    }
+    HRESULT EndDraw(ULONGLONG*, ULONGLONG*) override {
+        if (const HRESULT fault = TakeResult("ID2D1RenderTarget::EndDraw")) return fault;
+        if (FAILED(m_state) || !KivIsDrawing()) return m_state;
+        return KivDrawOnDC(m_dc, [&](const KivCanvas& canvas) { KivCopy(canvas.Cut(m_part), GetVisible()); })
+                   ? S_OK
+                   : D2DERR_RECREATE_TARGET;
+    }
+
+private:
+    void* Find(REFIID id) override { return id == IID_IUnknown ? this : nullptr; }
+    // Without what lies left of the device context, or above it.
+    KivCanvas GetVisible() const {
+        const KivCanvas& whole = m_picture.canvas;
+        return whole.Cut(
+            {std::max<LONG>(-m_part.left, 0), std::max<LONG>(-m_part.top, 0), whole.width, whole.height});
+    }
+
+    KivDrawingObject m_counted;
+    HDC m_dc = nullptr;
+    RECT m_part{};
+    Picture m_picture{0, 0};
+    HRESULT m_state = D2DERR_WRONG_STATE;
+};
+
+class CFactory final : public CObject<ID2D1Factory> {
+public:
+    HRESULT CreateDCRenderTarget(const D2D1_RENDER_TARGET_PROPERTIES* properties,
+                                 ID2D1DCRenderTarget** target) override {
+        *target = nullptr;
+        if (const HRESULT fault = TakeResult("ID2D1Factory::CreateDCRenderTarget")) return fault;
+        if (!IsKnown(properties->pixelFormat)) return E_INVALIDARG;
+        *target = new CDCTarget;
+        return S_OK;
+    }
+
+private:
+    void* Find(REFIID id) override { return id == IID_IUnknown || id == IID_ID2D1Factory ? this : nullptr; }
+
+    KivDrawingObject m_counted;
+};
+
+}  // namespace
+
+HRESULT D2D1CreateFactory(D2D1_FACTORY_TYPE, REFIID id, const D2D1_FACTORY_OPTIONS*, void** factory) {
+    *factory = nullptr;
+    if (const HRESULT fault = TakeResult("D2D1CreateFactory")) return fault;
+    return KivAdopt(new CFactory)->QueryInterface(id, factory);
+}
