@@ -1,4 +1,5 @@
 #include "CKivEngineImp.h"
+#include "CKivVideoSampleGpuAllocator.h"
 #include "InterfaceHookFactory.h"
 #include "KivClientExports.h"
 #include "KivFactoryResult.h"
@@ -31,9 +32,13 @@ KivResult KivCreateTranscoderEngine(IKivTranscoderEngine** out) {
     return KivNotMade(out, ZEL_E_OUTOFMEMORY);
 }
 
-KivResult torva::CreateVideoSampleGpuAllocator2(KivAdapterLuid, IKivVideoSampleAllocator** out, uint32_t,
-                                                uint32_t) {
-    return KivNotMade(out, ZEL_E_PLATFORM);
+KivResult torva::CreateVideoSampleGpuAllocator2(KivAdapterLuid adapter, IKivVideoSampleAllocator** out,
+                                                uint32_t reduce_interval, uint32_t max_idle) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        return CKivVideoSampleGpuAllocator::Get(adapter, reduce_interval, max_idle, out);
+    });
 }
 
 KivResult torva::CreateVideoSampleGpuAllocator(KivAdapterLuid adapter, IKivVideoSampleAllocator** out) {

@@ -41,16 +41,12 @@ const ExportCase kCases[] = {
     {"pool", [] { return int64_t{CreateVideoSampleAllocator(64, nullptr)}; }, kBadArgument},
     {"pool 2", [] { return int64_t{CreateVideoSampleAllocator2(64, nullptr, 0, 0)}; }, kBadArgument},
     {"GPU pool", [] { return int64_t{CreateVideoSampleGpuAllocator({}, nullptr)}; }, kBadArgument},
-    {"GPU pool, new",
+    {"GPU pool 2", [] { return int64_t{CreateVideoSampleGpuAllocator2({}, nullptr, 0, 0)}; }, kBadArgument},
+    {"GPU pool on an adapter that isn't there",
      [] {
-         return Make<IKivVideoSampleAllocator>(
-             [](auto** out) { return CreateVideoSampleGpuAllocator({}, out); });
-     },
-     ZEL_E_PLATFORM},
-    {"GPU pool 2, new",
-     [] {
-         return Make<IKivVideoSampleAllocator>(
-             [](auto** out) { return CreateVideoSampleGpuAllocator2({}, out, 0, 0); });
+         return Make<IKivVideoSampleAllocator>([](auto** out) {
+             return CreateVideoSampleGpuAllocator({7, 7}, out);
+         });
      },
      ZEL_E_PLATFORM},
     {"camera", [] { return int64_t{TorvaKivCreateVideoCapEngine(nullptr, nullptr, nullptr, nullptr)}; },
@@ -216,6 +212,10 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     decoder->AddRef();
     TorvaKivDestroyVideoDecoder(decoder);
     EXPECT_EQ(decoder->Release(), 0u);
+    KivPtr<IKivVideoSampleAllocator> pool, same_pool;
+    EXPECT_EQ(CreateVideoSampleGpuAllocator({}, pool.Out()), ZEL_S_OK);
+    EXPECT_EQ(CreateVideoSampleGpuAllocator2({}, same_pool.Out(), 0, 0), ZEL_S_OK);
+    EXPECT_EQ(pool, same_pool);
     KivPtr<IKivVideoColorspaceConverter> converter;
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
     KivPtr<IKivEncodeController> controller;

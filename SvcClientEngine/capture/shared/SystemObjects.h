@@ -2,24 +2,9 @@
 
 #include <string>
 
-#include "KivPtr.h"
-#include "objbase.h"
+#include "KivSystemObject.h"
 
 namespace torva {
-
-// An interface of a system's object, or null.
-template <class Interface>
-KivPtr<Interface> KivQueryObject(IUnknown* object, REFIID id) {
-    void* found = nullptr;
-    if (!object || FAILED(object->QueryInterface(id, &found))) return nullptr;
-    return KivAdopt(static_cast<Interface*>(found));
-}
-
-// For functions that fill an untyped out-pointer with a reference.
-template <class Interface>
-void** KivOut(KivPtr<Interface>& pointer) {
-    return reinterpret_cast<void**>(pointer.Out());
-}
 
 std::string KivGuidText(const GUID& guid);
 

@@ -24,12 +24,16 @@ CKivVideoSample::CKivVideoSample(uint32_t alignment, CKivVideoSampleAllocator* p
     : m_prefix(RoundUp(64, alignment)), m_memory(alignment), m_pool(pool) {}
 
 bool CKivVideoSample::Prepare(const KivVideoFormatEx& format, uint32_t size) {
-    m_side = {};
-    m_records.count = 0;
+    ForgetSideData();
     if (!m_memory.Reserve(uint64_t{m_prefix} + size)) return false;
     m_layout.data = m_memory.GetData() + m_prefix;
     LayOut(format, size);
     return true;
+}
+
+void CKivVideoSample::ForgetSideData() {
+    m_side = {};
+    m_records.count = 0;
 }
 
 // The pool keeps a reference while the sample is free, and hands it to the next user.

@@ -78,9 +78,7 @@ public:
 protected:
     void OnLastRelease() override;
 
-private:
-    friend class CKivVideoSampleList;  // the members at the end
-
+    // Where the pixels are; samples that keep them elsewhere fill it while the process can see them.
     struct Layout {
         uint8_t* data = nullptr;
         uint32_t pitch = 0;
@@ -91,6 +89,13 @@ private:
         std::array<uint8_t*, kKivMaxPlanes> planes{};
         std::array<uint32_t, kKivMaxPlanes> strides{};
     };
+    Layout m_layout;
+
+    void ForgetSideData();
+
+private:
+    friend class CKivVideoSampleList;  // the members at the end
+
     // What RestoreOriginalLayout goes back to.
     struct Original {
         uint8_t* data = nullptr;
@@ -139,7 +144,6 @@ private:
 
     const uint32_t m_prefix;
     CKivHeapMem m_memory;
-    Layout m_layout;
     Original m_original;
     SideData m_side{};
     RectList<kKivMaxSampleRecords> m_records;

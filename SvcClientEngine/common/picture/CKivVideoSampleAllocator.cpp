@@ -7,15 +7,10 @@
 #include "KivPictureLayout.h"
 #include "KivPictureView.h"
 #include "KivSideData.h"
-#include "KoTime.h"
 
 namespace torva {
 
 namespace {
-
-uint32_t Now() {
-    return static_cast<uint32_t>(KivNowMs());
-}
 
 // Of an I420 sample, which others may have implemented.
 KivResult ReadPlanes(IKivVideoSample* sample, KivPictureView& picture) {
@@ -34,7 +29,7 @@ KivResult ReadPlanes(IKivVideoSample* sample, KivPictureView& picture) {
 
 CKivVideoSampleAllocator::CKivVideoSampleAllocator(uint32_t alignment, uint32_t reduce_interval,
                                                    uint32_t max_idle)
-    : m_alignment(alignment), m_reduceInterval(reduce_interval), m_maxIdle(max_idle), m_lastReduce(Now()) {}
+    : m_alignment(alignment), m_free(reduce_interval, max_idle) {}
 
 KivResult CKivVideoSampleAllocator::GetSampleEx(const KivVideoFormatEx* format, IKivVideoSample** out, bool) {
     return GetPrepared(*format, KivCalcVideoFrameSizeEx(*format), out);
@@ -73,26 +68,14 @@ KivPtr<CKivVideoSample> CKivVideoSampleAllocator::GetFreeSample_MostSharing(uint
     // The reserved prefix is not counted: a sample that just fits may still have to grow.
     const uint64_t need =
         m_alignment > 1 ? (size + m_alignment - 1) / m_alignment * m_alignment + m_alignment : size;
-    std::lock_guard lock(m_mutex);
-    return KivAdopt(m_free.TakeBestFit(need));
+    const auto get_spare = [need](const CKivVideoSample& sample) {
+        return static_cast<int64_t>(sample.GetCapacity() - need);
+    };
+    return KivAdopt(m_free.Take(get_spare, true));
 }
 
 void CKivVideoSampleAllocator::Recycle(CKivVideoSample* sample) {
-    bool taken;
-    {
-        CKivVideoSampleList unwanted;  // goes when the lock is free again
-        std::lock_guard lock(m_mutex);
-        uint32_t now = 0;
-        if (m_reduceInterval != 0 && m_maxIdle != 0) {
-            now = Now();
-            if (now - m_lastReduce >= m_reduceInterval) {
-                m_lastReduce = now;
-                m_free.MoveIdle(now, m_maxIdle, unwanted);
-            }
-        }
-        taken = (sample->IsAbandoned() ? unwanted : m_free).Add(sample, now);
-    }
-    if (taken) Release();
+    if (m_free.Add(sample)) Release();
 }
 
 KivResult CKivVideoSampleAllocator::DuplicateSample(IKivVideoSample* source, IKivVideoSample** out) {

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <mutex>
-
-#include "CKivVideoSampleList.h"
+#include "CKivFreeSamples.h"
 #include "CPnUnknown.h"
 #include "IKivVideoSampleAllocator.h"
 #include "KivPtr.h"
@@ -29,12 +27,7 @@ private:
     KivPtr<CKivVideoSample> GetFreeSample_MostSharing(uint64_t size);
 
     const uint32_t m_alignment;
-    const uint32_t m_reduceInterval;  // ms, like all times here
-    const uint32_t m_maxIdle;
-
-    std::mutex m_mutex;          // guards all below
-    CKivVideoSampleList m_free;  // each with one reference
-    uint32_t m_lastReduce = 0;
+    CKivFreeSamples m_free;
 };
 
 }  // namespace torva

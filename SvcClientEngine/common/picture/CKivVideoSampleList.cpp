@@ -1,5 +1,7 @@
 #include "CKivVideoSampleList.h"
 
+#include <utility>
+
 #include "CKivVideoSample.h"
 #include "KivLog.h"
 
@@ -22,16 +24,23 @@ bool CKivVideoSampleList::Add(CKivVideoSample* sample, uint32_t now) {
     return true;
 }
 
-CKivVideoSample* CKivVideoSampleList::TakeBestFit(uint64_t need) {
+CKivVideoSample* CKivVideoSampleList::TakeBestFit(const Measure& measure, bool they_grow) {
     CKivVideoSample** best = nullptr;
     CKivVideoSample** smallest = nullptr;
+    int64_t best_spare = 0, smallest_spare = 0;
     for (CKivVideoSample** link = &m_head; *link; link = &(*link)->m_next) {
-        const uint64_t capacity = (*link)->GetCapacity();
-        if (capacity == need) return Unlink(link);
-        if (capacity > need && (!best || capacity < (*best)->GetCapacity())) best = link;
-        if (!smallest || capacity < (*smallest)->GetCapacity()) smallest = link;
+        const int64_t spare = measure(**link);
+        if (spare == 0) return Unlink(link);
+        if (spare > 0 && (!best || spare < best_spare)) {
+            best = link;
+            best_spare = spare;
+        }
+        if (!smallest || spare < smallest_spare) {
+            smallest = link;
+            smallest_spare = spare;
+        }
     }
-    if (!best) best = smallest;
+    if (!best && they_grow) best = smallest;
     return best ? Unlink(best) : nullptr;
 }
 
@@ -44,6 +53,10 @@ void CKivVideoSampleList::MoveIdle(uint32_t now, uint32_t max_idle, CKivVideoSam
             link = &sample->m_next;
         }
     }
+}
+
+void CKivVideoSampleList::MoveAll(CKivVideoSampleList& others) {
+    std::swap(m_head, others.m_head);
 }
 
 CKivVideoSample* CKivVideoSampleList::Unlink(CKivVideoSample** link) {

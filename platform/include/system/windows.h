@@ -304,6 +304,7 @@ LSTATUS RegCloseKey(HKEY key);
 
 // Texts. The system's own code pages are UTF-8 too.
 constexpr UINT CP_ACP = 0;
+constexpr UINT CP_OEMCP = 1;
 constexpr UINT CP_UTF8 = 65001;
 int MultiByteToWideChar(UINT code_page, DWORD flags, LPCSTR text, int length, LPWSTR out, int size);
 int WideCharToMultiByte(UINT code_page, DWORD flags, LPCWSTR text, int length, LPSTR out, int size,
