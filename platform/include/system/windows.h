@@ -117,6 +117,9 @@ struct SIZE {
     LONG cx;
     LONG cy;
 };
+union LARGE_INTEGER {
+    LONGLONG QuadPart;
+};
 struct RECT {
     LONG left;
     LONG top;

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "KivPtr.h"
-#include "mfreadwrite.h"
+#include "objbase.h"
 
 // Counts the references to an object; its maker has the first one. What it can be asked for, it names by Find.
 template <class... Interfaces>
