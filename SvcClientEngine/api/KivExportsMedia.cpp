@@ -6,6 +6,7 @@
 #include "KivStartup.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
+#include "KivVideoRenderers.h"
 
 using namespace torva;
 
@@ -13,14 +14,14 @@ KivResult TorvaKivCreateVideoRenderer(void* window, IKivVideoRenderer** out) {
     static std::atomic<uint32_t> calls{0};
     const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoRenderer", 815, "hRenderWnd", window,
                                 "ppVideoRenderer", out);
-    return window ? KivNotMade(out, ZEL_E_FAIL) : ZEL_E_INVALIDARG;
+    return window ? CreateVideoRenderer(static_cast<HWND>(window), out) : ZEL_E_INVALIDARG;
 }
 
 KivResult TorvaKivCreateWindowLessVideoRenderer(IKivVideoRenderer** out) {
     static std::atomic<uint32_t> calls{0};
     const CKivExportTrace trace(calls, "torva::TorvaKivCreateWindowLessVideoRenderer", 845, "ppVideoRenderer",
                                 out);
-    return KivNotMade(out, ZEL_E_FAIL);
+    return CreateWindowLessVideoRenderer(out);
 }
 
 KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllocator* allocator,

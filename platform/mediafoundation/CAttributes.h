@@ -9,6 +9,7 @@
 
 #include "CObject.h"
 #include "mfapi.h"
+#include "mfidl.h"
 
 // An object that carries attributes. Any thread may use them.
 template <class Interface>

@@ -4,6 +4,7 @@
 
 #include "CObject.h"
 #include "KivCameras.h"
+#include "mfreadwrite.h"
 
 // One picture's bytes, as the system's buffers show them.
 class CPictureBuffer : public CObject<IMFMediaBuffer> {

@@ -149,6 +149,7 @@ BOOL DestroyWindow(HWND window) {
     if (!messages) return FALSE;
     if (!messages->IsOwn()) return Fail(ERROR_ACCESS_DENIED);
     Call(window, WM_DESTROY, 0, 0);
+    Call(window, WM_NCDESTROY, 0, 0);
     std::lock_guard lock(GetDesktop().lock);
     GetDesktop().windows.erase(window);
     return TRUE;

@@ -4,7 +4,10 @@
 
 #include "EngineHost.h"
 #include "IKivVideoCapDevice.h"
+#include "IKivVideoRenderer.h"
+#include "IKivVideoSample.h"
 #include "KivClientSettings.h"
+#include "KivScreen.h"
 #include "KivTesting.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
@@ -67,15 +70,13 @@ const ExportCase kCases[] = {
          return int64_t{TorvaKivCreateVideoRenderer(nullptr, &renderer)};
      },
      kBadArgument},
-    {"renderer, new",
+    {"renderer for what is no window",
      [] {
          return Make<IKivVideoRenderer>([](auto** out) { return TorvaKivCreateVideoRenderer(&g_window, out); });
      },
      ZEL_E_FAIL},
     {"window-less renderer", [] { return int64_t{TorvaKivCreateWindowLessVideoRenderer(nullptr)}; },
      kBadArgument},
-    {"window-less renderer, new", [] { return Make<IKivVideoRenderer>(TorvaKivCreateWindowLessVideoRenderer); },
-     ZEL_E_FAIL},
     {"processing", [] { return int64_t{TorvaKivCreateVideoProcessing(0, nullptr, nullptr, false)}; },
      kBadArgument},
     {"processing, new",
@@ -220,6 +221,33 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
     KivPtr<IKivEncodeController> controller;
     EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
+}
+
+TEST(Exports, RenderersDrawInWindowsAndWhereHostsPaint) {
+    const KivTestScope scope;
+    WNDCLASSW description{};
+    description.lpfnWndProc = DefWindowProcW;
+    description.lpszClassName = u"exports";
+    RegisterClassW(&description);
+    const HWND window =
+        CreateWindowExW(0, u"exports", nullptr, 0, 0, 0, 64, 48, nullptr, nullptr, nullptr, nullptr);
+    KivPtr<IKivVideoRenderer> renderer, painter;
+    ASSERT_EQ(TorvaKivCreateVideoRenderer(window, renderer.Out()), ZEL_S_OK);
+    const KivVideoFormat format{.video_type = zel::ZelBGR24, .width = 16, .height = 16};
+    KivPtr<IKivVideoSample> sample;
+    ASSERT_EQ(MakeAllocator()->GetSample(&format, sample.Out(), true), ZEL_S_OK);
+    uint8_t* pixels = nullptr;
+    sample->GetDataPointer(&pixels);
+    std::memset(pixels, 0x77, 16 * 16 * 3);
+    EXPECT_EQ(renderer->DeliverImage(sample.Get()), ZEL_S_OK);
+    int32_t width = 0, height = 0;
+    EXPECT_EQ(KivTesting::TakeWindowPicture(window, &width, &height),
+              std::vector<uint32_t>(64 * 48, 0xFF777777));
+    renderer.Reset();
+    DestroyWindow(window);
+
+    ASSERT_EQ(TorvaKivCreateWindowLessVideoRenderer(painter.Out()), ZEL_S_OK);
+    EXPECT_TRUE(KivQuery<IKivVideoRenderWindowLess>(painter.Get()));
 }
 
 TEST(Exports, FoldersAreKeptAsTheirReadersWantThem) {

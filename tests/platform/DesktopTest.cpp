@@ -4,6 +4,7 @@
 #include <string>
 #include <thread>
 
+#include "KivScreen.h"
 #include "KivTesting.h"
 #include "KoThread.h"
 #include "windows.h"
@@ -221,6 +222,83 @@ TEST_F(Desktop, TimersOfALoopAreMessages) {
     KivTesting::AdvanceTime(75'000);
     KivTesting::PumpMessages();
     EXPECT_EQ(calls, "1025 1100 ");
+}
+
+bool IsSame(const RECT& a, const RECT& b) {
+    return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
+}
+
+TEST_F(Desktop, WindowsLieOnMonitors) {
+    // The second one stands to the left of the first, and higher.
+    KivTesting::SetMonitors({{0, 0, 1000, 800, 0}, {-600, -100, 600, 400, 1}}, {"one", "other"});
+    const auto monitor_of = [](RECT rect, DWORD flags) { return MonitorFromRect(&rect, flags); };
+    const HMONITOR first = monitor_of({10, 10, 20, 20}, MONITOR_DEFAULTTONULL);
+    const HMONITOR second = monitor_of({-50, 0, 40, 20}, MONITOR_DEFAULTTONULL);
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first, second) << "most of it lies there";
+    EXPECT_EQ(monitor_of({-900, 500, -890, 510}, MONITOR_DEFAULTTONULL), nullptr);
+    EXPECT_EQ(monitor_of({-900, 500, -890, 510}, MONITOR_DEFAULTTOPRIMARY), first);
+    EXPECT_EQ(monitor_of({-900, 500, -890, 510}, MONITOR_DEFAULTTONEAREST), second);
+    EXPECT_EQ(monitor_of({5, 5, 5, 5}, MONITOR_DEFAULTTONEAREST), first) << "empty ones lie somewhere too";
+    MONITORINFO info{};
+    EXPECT_FALSE(GetMonitorInfoW(second, &info)) << "its size is missing";
+    info.cbSize = sizeof(info);
+    ASSERT_TRUE(GetMonitorInfoW(second, &info));
+    EXPECT_TRUE(IsSame(info.rcMonitor, {-600, -100, 0, 300}));
+    EXPECT_EQ(info.dwFlags, 0u);
+
+    const HWND window = Create(&m_diary), other = Create(&m_diary);
+    ASSERT_TRUE(MoveWindow(window, -300, 50, 200, 100, TRUE));
+    ASSERT_TRUE(MoveWindow(other, 7, 8, 20, 10, TRUE));
+    EXPECT_EQ(MonitorFromWindow(window, MONITOR_DEFAULTTONULL), second);
+    RECT rect;
+    ASSERT_TRUE(GetWindowRect(window, &rect));
+    EXPECT_TRUE(IsSame(rect, {-300, 50, -100, 150}));
+    ASSERT_TRUE(GetClientRect(window, &rect));
+    EXPECT_TRUE(IsSame(rect, {0, 0, 200, 100}));
+    POINT points[] = {{1, 2}, {3, 4}};
+    MapWindowPoints(window, nullptr, points, 2);
+    EXPECT_TRUE(points[0].x == -299 && points[1].y == 54);
+    MapWindowPoints(nullptr, other, points, 2);
+    EXPECT_TRUE(points[0].x == -306 && points[1].y == 46);
+    int32_t width = 0, height = 0;
+    EXPECT_EQ(KivTesting::TakeWindowPicture(window, &width, &height).size(), 20'000u);
+    EXPECT_TRUE(width == 200 && height == 100);
+    DestroyWindow(window);
+    DestroyWindow(other);
+    EXPECT_FALSE(GetClientRect(window, &rect));
+    EXPECT_TRUE(KivTesting::TakeWindowPicture(window, &width, &height).empty());
+}
+
+WNDPROC g_before = nullptr;
+std::string g_seen;
+
+// A window tells whoever stands in front of its procedure of all that happens to it, to the last message.
+TEST_F(Desktop, ProceduresMayStandInFrontOfEachOther) {
+    EXPECT_EQ(RegisterWindowMessageW(u"one"), RegisterWindowMessageW(u"one"));
+    EXPECT_NE(RegisterWindowMessageW(u"one"), RegisterWindowMessageW(u"other"));
+    EXPECT_GE(RegisterWindowMessageW(u"one"), 0xC000u);
+    EXPECT_EQ(RegisterWindowMessageW(u""), 0u);
+
+    const HWND window = Create(&m_diary);
+    const WNDPROC in_front = [](HWND told, UINT message, WPARAM wparam, LPARAM lparam) {
+        if (message == WM_MOVE) g_seen += "move ";
+        if (message == WM_SIZE)
+            g_seen += std::to_string(lparam & 0xFFFF) + "x" + std::to_string(lparam >> 16) + " ";
+        if (message == WM_DESTROY) g_seen += "destroy ";
+        if (message == WM_NCDESTROY) g_seen += "last";
+        return CallWindowProcW(g_before, told, message, wparam, lparam);
+    };
+    g_seen.clear();
+    g_before = reinterpret_cast<WNDPROC>(
+        SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(in_front)));
+    EXPECT_EQ(GetWindowLongPtrW(window, GWLP_WNDPROC), reinterpret_cast<LONG_PTR>(in_front));
+    EXPECT_EQ(SendMessageW(window, kNote, 4, 0), 8);
+    MoveWindow(window, 0, 0, 30, 20, TRUE);
+    MoveWindow(window, 5, 0, 30, 20, TRUE);
+    DestroyWindow(window);
+    EXPECT_EQ(m_diary.text, "create 4 destroy ");
+    EXPECT_EQ(g_seen, "30x20 move destroy last");
 }
 
 }  // namespace

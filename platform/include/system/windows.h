@@ -242,6 +242,7 @@ constexpr UINT WM_MOVE = 0x0003;
 constexpr UINT WM_SIZE = 0x0005;
 constexpr UINT WM_CLOSE = 0x0010;
 constexpr UINT WM_QUIT = 0x0012;
+constexpr UINT WM_NCDESTROY = 0x0082;  // a window's last message
 constexpr UINT WM_TIMER = 0x0113;
 constexpr UINT WM_APP = 0x8000;
 constexpr UINT PM_NOREMOVE = 0;

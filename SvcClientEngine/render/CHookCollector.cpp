@@ -1,0 +1,102 @@
+#include "CHookCollector.h"
+
+#include "CDrawingLock.h"
+#include "KivLog.h"
+#include "KivString.h"
+
+namespace torva {
+
+namespace {
+
+WNDPROC GetProcedure(HWND window) {
+    return reinterpret_cast<WNDPROC>(GetWindowLongPtrW(window, GWLP_WNDPROC));
+}
+
+void SetProcedure(HWND window, WNDPROC procedure) {
+    SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(procedure));
+}
+
+}  // namespace
+
+CHookCollector& CHookCollector::Get() {
+    static CHookCollector hooks;
+    return hooks;
+}
+
+CHookCollector::CHookCollector()
+    : m_message(RegisterWindowMessageW(KIV_W("CKivVideoRenderer_CustomMessage"))) {}
+
+// Our procedure goes with the library.
+CHookCollector::~CHookCollector() {
+    bool forgotten = false;
+    for (const auto& [window, hook] : m_hooks) {
+        forgotten |= !hook.guests.empty();
+        if (GetProcedure(window) == &OnMessage) SetProcedure(window, hook.host_procedure);
+    }
+    if (forgotten) KivLog(0, "CHookCollector::Uninit. !IsEmpty()! means some hook was forgot to delete!");
+}
+
+void CHookCollector::Add(HWND window, IWindowGuest* guest) {
+    const std::lock_guard lock(m_mutex);
+    const auto [found, is_new] = m_hooks.try_emplace(window);
+    found->second.guests.push_back(guest);
+    if (!is_new) return;
+    found->second.host_procedure = GetProcedure(window);
+    SetProcedure(window, &OnMessage);
+}
+
+void CHookCollector::Remove(HWND window, IWindowGuest* guest) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_hooks.find(window);
+    if (found == m_hooks.end() || std::erase(found->second.guests, guest) == 0) return;
+    // Who has put a procedure in front of ours goes on calling it.
+    if (!found->second.guests.empty() || (IsWindow(window) && GetProcedure(window) != &OnMessage)) return;
+    SetProcedure(window, found->second.host_procedure);
+    m_hooks.erase(found);
+}
+
+bool CHookCollector::Post(HWND window, WPARAM what) {
+    return window && PostMessageW(window, m_message, what, 0);
+}
+
+LRESULT CALLBACK CHookCollector::OnMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    CHookCollector& hooks = Get();
+    if (message == hooks.m_message) hooks.TellGuests(window, wparam);
+    const WNDPROC host_procedure = hooks.GetHostProcedure(window, message == WM_NCDESTROY);
+    const CDrawingLock::Pause pause;
+    return CallWindowProcW(host_procedure, window, message, wparam, lparam);
+}
+
+WNDPROC CHookCollector::GetHostProcedure(HWND window, bool last_message) {
+    for (;;) {
+        {
+            const std::lock_guard lock(m_mutex);
+            const auto found = m_hooks.find(window);
+            if (found != m_hooks.end()) {
+                const WNDPROC host_procedure = found->second.host_procedure;
+                if (last_message) m_hooks.erase(found);  // the handle may come again
+                return host_procedure;
+            }
+        }
+        // The last guest has left since the system called us. Ours again: another one has come.
+        const WNDPROC now = GetProcedure(window);
+        if (now != &OnMessage) return now ? now : &DefWindowProcW;
+    }
+}
+
+void CHookCollector::TellGuests(HWND window, WPARAM what) {
+    std::vector<IWindowGuest*> guests;
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_hooks.find(window);
+        if (found == m_hooks.end()) return;
+        for (IWindowGuest* const guest : found->second.guests)
+            if (guest->TakeReference()) guests.push_back(guest);
+    }
+    for (IWindowGuest* const guest : guests) {
+        guest->OnWindowMessage(what);
+        guest->GiveReference();
+    }
+}
+
+}  // namespace torva
