@@ -12,6 +12,7 @@ void util_adapter_trace(int32_t level, const char* tag, const char* text, uint32
 bool is_module_trace_enabled(int32_t level, const char* module);
 bool GetCallerModuleName(char* buffer, uint32_t size);
 void ko_assertion_report();
+void util_adapter_crash(const char* tag, const char* text, const char* dump_path);  // reports another process's
 
 // Time: the process-wide mock time takes precedence over every clock; all ones means that none is set.
 uint64_t get_mock_time();
@@ -34,3 +35,7 @@ int32_t zel_get_process_name(char* buffer, uint32_t size);
 HMODULE zel_load_library_s(const char* path, uint32_t kind, bool verify);
 void zel_free_library_s(HMODULE module);
 void zel_get_filepath_trace(const char* path, char* buffer, uint32_t size);
+FARPROC zel_get_proc_address(HMODULE module, const char* name);
+// The folder of the module that holds the address, without a last backslash. 0: success.
+int32_t zel_get_module_path(const void* address, char* buffer, uint32_t size);
+bool zel_verifyModuleSignature_s(const char* path, uint32_t kind, bool append);

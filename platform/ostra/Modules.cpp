@@ -1,14 +1,23 @@
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <string_view>
 
 #include "KivFaults.h"
 #include "KivString.h"
+#include "LocalFiles.h"
+#include "SystemControl.h"
 #include "ostra.h"
 
 namespace {
 
 constexpr uint32_t kSystemFolder = 2;
+
+std::string SignatureKey(const std::string& path) {
+    return "zel_verifyModuleSignature_s " + path;
+}
 
 }  // namespace
 
@@ -38,6 +47,33 @@ HMODULE zel_load_library_s(const char* path, uint32_t kind, bool) {
 
 void zel_free_library_s(HMODULE module) {
     if (module) FreeLibrary(module);
+}
+
+FARPROC zel_get_proc_address(HMODULE module, const char* name) {
+    return GetProcAddress(module, name);
+}
+
+int32_t zel_get_module_path(const void* address, char* buffer, uint32_t size) {
+    Dl_info module;
+    if (KivTakeFault("zel_get_module_path") != 0 || !buffer || !dladdr(address, &module) || !module.dli_fname)
+        return -1;
+    std::error_code error;
+    const std::string folder = std::filesystem::absolute(module.dli_fname, error).parent_path();
+    if (folder.size() >= size) return -1;
+    std::memcpy(buffer, KivForeignPath(folder).c_str(), folder.size() + 1);
+    return 0;
+}
+
+bool zel_verifyModuleSignature_s(const char* path, uint32_t, bool) {
+    const std::string local = KivLocalPath(path ? path : "");
+    std::error_code error;
+    std::string value;
+    return std::filesystem::is_regular_file(local, error) &&
+           !KoGetSystemValue(SignatureKey(local).c_str(), value);
+}
+
+void KoSetSigned(const std::string& path, bool is_signed) {
+    KoSetSystemValue(SignatureKey(KivLocalPath(path)).c_str(), is_signed ? nullptr : "0");
 }
 
 void zel_get_filepath_trace(const char* path, char* buffer, uint32_t size) {

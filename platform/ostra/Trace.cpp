@@ -7,10 +7,14 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "KoTime.h"
 #include "KoTrace.h"
+#include "SystemControl.h"
 #include "TraceControl.h"
+#include "ostra.h"
 
 namespace {
 
@@ -18,6 +22,9 @@ std::atomic<int32_t> g_mask{kKoDefaultTraceMask};
 std::mutex g_writer_lock;
 // Guarded by g_writer_lock. Never destroyed: threads may still log while the process ends.
 KoTraceWriter& g_writer = *new KoTraceWriter;
+
+std::mutex g_crash_lock;
+std::vector<KoCrashReport>& g_crashes = *new std::vector<KoCrashReport>;  // guarded by g_crash_lock
 
 void WriteToStandardError(int32_t level, const char* tag, std::string_view text) {
     char thread[16] = "main";  // which has the program's name otherwise
@@ -52,6 +59,16 @@ void util_adapter_trace(int32_t level, const char* tag, const char* text, uint32
 
 bool is_module_trace_enabled(int32_t level, const char*) {
     return get_external_trace_mask() >= level;
+}
+
+void util_adapter_crash(const char* tag, const char* text, const char* dump_path) {
+    std::lock_guard lock(g_crash_lock);
+    g_crashes.push_back({tag ? tag : "", text ? text : "", dump_path ? dump_path : ""});
+}
+
+std::vector<KoCrashReport> KoTakeCrashReports() {
+    std::lock_guard lock(g_crash_lock);
+    return std::exchange(g_crashes, {});
 }
 
 // Where a debugger can stop; the line before it tells the rest.

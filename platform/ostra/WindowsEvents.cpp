@@ -1,114 +1,81 @@
 #include <algorithm>
 #include <condition_variable>
 #include <future>
+#include <memory>
 #include <mutex>
+#include <span>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "KivFaults.h"
 #include "KoClockwork.h"
-#include "windows.h"
+#include "LocalFiles.h"
+#include "SharedObjects.h"
 
 // The operating system's events, threads and tick count: here, because they follow the mockable clock.
 
 namespace {
 
-struct Event {
-    const bool manual_reset;
-    bool signalled;
-    uint32_t users = 1;
-};
+class CEvent;
 
-Event* AsEvent(HANDLE handle) {
-    if (!handle) SetLastError(ERROR_INVALID_HANDLE);
-    return static_cast<Event*>(handle);
-}
+std::mutex g_lock;  // guards all events and waits
 
 // A thread's wait. Whoever signals the event that it lacks ends it, so that no signal passes it by.
-struct Wait {
-    const HANDLE* const objects;
-    const DWORD count;
+struct EventWait {
+    const std::span<CEvent* const> events;
     const bool all;
     DWORD answer = WAIT_TIMEOUT;
     KoSleeper* sleeper = nullptr;
 
-    // Ends the wait if the events allow it, and takes those that it got.
-    bool TryEnd() {
-        const HANDLE* const end = objects + count;
-        const auto is_signalled = [](HANDLE object) { return AsEvent(object)->signalled; };
-        const HANDLE* const first = std::find_if(objects, end, is_signalled);
-        if (all ? !std::all_of(objects, end, is_signalled) : first == end) return false;
-        std::for_each(first, all ? end : first + 1,
-                      [](HANDLE object) { AsEvent(object)->signalled = AsEvent(object)->manual_reset; });
-        answer = WAIT_OBJECT_0 + static_cast<DWORD>(first - objects);
-        return true;
-    }
+    bool TryEnd();  // if the events allow it, and takes those that it got
 };
 
-std::mutex g_lock;  // guards all events and waits
 // In the order of their beginning. Never destroyed: threads may still wait while the process ends.
-std::vector<Wait*>& g_waits = *new std::vector<Wait*>;
+std::vector<EventWait*>& g_waits = *new std::vector<EventWait*>;
 
-// The first object of its thread and so the last to go: who is told of the end finds no window of it any more.
-class Life {
+DWORD WaitForEvents(std::span<CEvent* const> events, bool all, DWORD milliseconds);
+
+class CEvent final : public SystemObject {
 public:
-    explicit Life(Event* ended) : m_ended(ended) { KoClockwork::Get().AddCall(m_call); }
-    ~Life() {
-        SetEvent(m_ended);
-        KoClockwork::Get().RemoveCall(m_call);
-        CloseHandle(m_ended);
+    CEvent(bool manual_reset, bool signalled) : manual_reset(manual_reset), signalled(signalled) {}
+
+    BOOL Set() override {
+        std::lock_guard lock(g_lock);
+        signalled = true;
+        for (EventWait* wait : g_waits) {
+            if (wait->answer == WAIT_TIMEOUT && wait->TryEnd()) wait->sleeper->Wake();
+        }
+        return TRUE;
+    }
+    BOOL Reset() override {
+        std::lock_guard lock(g_lock);
+        signalled = false;
+        return TRUE;
+    }
+    DWORD Wait(DWORD milliseconds) override {
+        CEvent* const event = this;
+        return WaitForEvents({&event, 1}, false, milliseconds);
     }
 
-private:
-    Event* const m_ended;
-    KoClockwork::Call m_call{nullptr, std::this_thread::get_id()};
+    const bool manual_reset;
+    bool signalled;
 };
 
-}  // namespace
-
-HANDLE CreateEventW(LPSECURITY_ATTRIBUTES, BOOL manual_reset, BOOL signalled, LPCWSTR name) {
-    if (name) {
-        SetLastError(ERROR_NOT_SUPPORTED);
-        return nullptr;
-    }
-    return new Event{manual_reset != FALSE, signalled != FALSE};
+bool EventWait::TryEnd() {
+    const auto is_signalled = [](const CEvent* event) { return event->signalled; };
+    const auto first = std::find_if(events.begin(), events.end(), is_signalled);
+    if (all ? !std::all_of(events.begin(), events.end(), is_signalled) : first == events.end()) return false;
+    std::for_each(first, all ? events.end() : first + 1,
+                  [](CEvent* event) { event->signalled = event->manual_reset; });
+    answer = WAIT_OBJECT_0 + static_cast<DWORD>(first - events.begin());
+    return true;
 }
 
-BOOL SetEvent(HANDLE object) {
-    Event* event = AsEvent(object);
-    if (!event) return FALSE;
-    std::lock_guard lock(g_lock);
-    event->signalled = true;
-    for (Wait* wait : g_waits) {
-        if (wait->answer == WAIT_TIMEOUT && wait->TryEnd()) wait->sleeper->Wake();
-    }
-    return TRUE;
-}
-
-BOOL ResetEvent(HANDLE object) {
-    Event* event = AsEvent(object);
-    if (!event) return FALSE;
-    std::lock_guard lock(g_lock);
-    event->signalled = false;
-    return TRUE;
-}
-
-DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds) {
-    return WaitForMultipleObjects(1, &object, FALSE, milliseconds);
-}
-
-DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds) {
-    if (count == 0 || count > MAXIMUM_WAIT_OBJECTS || !objects) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return WAIT_FAILED;
-    }
-    if (std::find(objects, objects + count, nullptr) != objects + count) {
-        SetLastError(ERROR_INVALID_HANDLE);
-        return WAIT_FAILED;
-    }
+DWORD WaitForEvents(std::span<CEvent* const> events, bool all, DWORD milliseconds) {
     std::unique_lock lock(g_lock);
-    Wait wait{objects, count, all != FALSE};
+    EventWait wait{events, all};
     if (wait.TryEnd()) return wait.answer;
     std::condition_variable changed;
     KoSleeper sleeper(changed, milliseconds == INFINITE ? UINT64_MAX : uint64_t{milliseconds} * 1000);
@@ -120,17 +87,50 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD
     return wait.answer;
 }
 
-BOOL CloseHandle(HANDLE object) {
-    Event* event = AsEvent(object);
-    if (!event) return FALSE;
-    std::lock_guard lock(g_lock);
-    if (--event->users == 0) delete event;
-    return TRUE;
+// The first object of its thread and so the last to go: who is told of the end finds no window of it any more.
+class Life {
+public:
+    explicit Life(std::shared_ptr<CEvent> ended) : m_ended(std::move(ended)) {
+        KoClockwork::Get().AddCall(m_call);
+    }
+    ~Life() {
+        m_ended->Set();
+        KoClockwork::Get().RemoveCall(m_call);
+    }
+
+private:
+    const std::shared_ptr<CEvent> m_ended;
+    KoClockwork::Call m_call{nullptr, std::this_thread::get_id()};
+};
+
+}  // namespace
+
+HANDLE CreateEventW(LPSECURITY_ATTRIBUTES security, BOOL manual_reset, BOOL signalled, LPCWSTR name) {
+    if (name) return CreateEventA(security, manual_reset, signalled, KivNarrow(name).c_str());
+    return KivMakeHandle(std::make_shared<CEvent>(manual_reset != FALSE, signalled != FALSE));
+}
+
+HANDLE CreateEventA(LPSECURITY_ATTRIBUTES security, BOOL manual_reset, BOOL signalled, LPCSTR name) {
+    if (!name) return CreateEventW(security, manual_reset, signalled, nullptr);
+    return KivMakeHandle(KivOpenNamedEvent(name, manual_reset != FALSE, signalled != FALSE));
+}
+
+DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds) {
+    if (count == 0 || count > MAXIMUM_WAIT_OBJECTS || !objects) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return WAIT_FAILED;
+    }
+    CEvent* events[MAXIMUM_WAIT_OBJECTS];
+    for (DWORD i = 0; i < count; ++i) {
+        events[i] = KivFindObject<CEvent>(objects[i]).get();  // the caller's handles keep them
+        if (!events[i]) return WAIT_FAILED;
+    }
+    return WaitForEvents({events, count}, all != FALSE, milliseconds);
 }
 
 uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argument, unsigned, unsigned*) {
     if (KivTakeFault("_beginthreadex")) return 0;
-    Event* const ended = new Event{true, false, 2};  // the caller's and the thread's
+    const auto ended = std::make_shared<CEvent>(true, false);
     std::promise<void> counted;
     std::future<void> is_counted = counted.get_future();
     try {
@@ -140,11 +140,10 @@ uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argume
             start(argument);
         }).detach();
     } catch (const std::system_error&) {
-        delete ended;
         return 0;
     }
     is_counted.wait();  // from now on the mock time waits for the thread
-    return reinterpret_cast<uintptr_t>(ended);
+    return reinterpret_cast<uintptr_t>(KivMakeHandle(ended));
 }
 
 DWORD GetTickCount() {

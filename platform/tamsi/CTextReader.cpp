@@ -56,8 +56,9 @@ std::vector<tamsi::ResultItem> CollectLines(tesseract::TessBaseAPI& engine, floa
 }  // namespace
 
 CTextReader::CTextReader() {
-    m_ready = m_engine.Init(nullptr, "eng", tesseract::OEM_LSTM_ONLY) == 0;
-    m_engine.SetVariable("debug_file", "/dev/null");
+    // All engines share this text, and read it while they work.
+    static const bool quiet = m_engine.SetVariable("debug_file", "/dev/null");
+    m_ready = quiet && m_engine.Init(nullptr, "eng", tesseract::OEM_LSTM_ONLY) == 0;
 }
 
 bool CTextReader::Read(const tamsi::Frame& frame, tamsi::Results& results) {

@@ -1,9 +1,10 @@
 #include "tamsi.h"
 
+#include <exception>
+#include <future>
 #include <list>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "CTextReader.h"
@@ -25,15 +26,11 @@ std::list<Task> g_tasks;  // guarded by it
 class ReaderPool {
 public:
     std::unique_ptr<CTextReader> Take() {
-        {
-            std::lock_guard lock(m_mutex);
-            if (!m_free.empty()) {
-                std::unique_ptr<CTextReader> reader = std::move(m_free.back());
-                m_free.pop_back();
-                return reader;
-            }
-        }
-        return std::make_unique<CTextReader>();
+        std::lock_guard lock(m_mutex);
+        if (m_free.empty()) return std::make_unique<CTextReader>();  // one at a time
+        std::unique_ptr<CTextReader> reader = std::move(m_free.back());
+        m_free.pop_back();
+        return reader;
     }
     void GiveBack(std::unique_ptr<CTextReader> reader) {
         std::lock_guard lock(m_mutex);
@@ -72,14 +69,19 @@ uint32_t getDeviceType(void* task) {
 
 bool runTask(void* task, uint32_t, const tamsi::Frame* frame, tamsi::Results* results) {
     if (KivTakeFault("runTask") != 0 || !task || frame->channels != 3) return false;
-    bool read = false;
     // Its helper threads cost several times what they bring. They are turned off for one thread only, which
     // therefore isn't the caller's.
-    std::thread([&] {
+    const auto read = [&] {
         omp_set_max_active_levels(0);
         std::unique_ptr<CTextReader> reader = g_readers.Take();
-        read = reader->IsReady() && reader->Read(*frame, *results);
-        if (reader->IsReady()) g_readers.GiveBack(std::move(reader));
-    }).join();
-    return read;
+        if (!reader->IsReady()) return false;
+        const bool done = reader->Read(*frame, *results);
+        g_readers.GiveBack(std::move(reader));
+        return done;
+    };
+    try {
+        return std::async(std::launch::async, read).get();
+    } catch (const std::exception&) {  // no memory, no thread
+        return false;
+    }
 }

@@ -54,10 +54,23 @@ void SetSystemValue(const char* name, const char* value) {
     KoSetSystemValue(name, value);
 }
 
+void SetSigned(const char* path, bool is_signed) {
+    KoSetSigned(path, is_signed);
+}
+
+std::string TakeCrashReports() {
+    std::string reports;
+    for (const KoCrashReport& one : KoTakeCrashReports()) {
+        reports.append(one.tag).append(" ").append(one.dump_path).append(" ").append(one.text).append("\n");
+    }
+    return reports;
+}
+
 void Reset() {
     KoSetTraceWriter({});
     KoSetTraceMask(kKoDefaultTraceMask);
     TakeLog();
+    TakeCrashReports();
     KivClearFaults();
     SetCameras({Camera{}});
     SetMonitors({Monitor{}}, {"Graphics adapter"});

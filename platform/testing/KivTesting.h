@@ -36,6 +36,12 @@ std::string TakeLog();
 // of the debug file, under their keys. Null: the truth again.
 void SetSystemValue(const char* name, const char* value);
 
+// Whether that file's signature is found good, in this process.
+void SetSigned(const char* path, bool is_signed);
+
+// What was reported of other processes' crashes since the last time, each as "<tag> <dump path> <text>\n".
+std::string TakeCrashReports();
+
 // The configuration store: values for all calls, as a host sets them. Subscribers hear of them on another
 // thread; SettleConfig returns when they have.
 void SetFeatureToggle(uint32_t id, const ConfigData& value);

@@ -21,12 +21,17 @@ public:
         setenv("KIV_PLATFORM_HOME", m_folder.c_str(), 1);
     }
     ~CHome() {
-        if (getpid() == m_process) Empty();
+        std::error_code error;
+        if (getpid() == m_process && !m_folder.empty()) std::filesystem::remove_all(m_folder, error);
     }
 
+    // But for what processes share, which goes by itself.
     void Empty() const {
         std::error_code error;
-        if (!m_folder.empty()) std::filesystem::remove_all(m_folder, error);
+        if (m_folder.empty()) return;
+        for (const auto& entry : std::filesystem::directory_iterator(m_folder, error)) {
+            if (entry.path() != KivSharedFolder()) std::filesystem::remove_all(entry, error);
+        }
     }
 
 private:

@@ -26,6 +26,10 @@ std::string KivPlatformHome() {
     return std::string(user ? user : "/tmp") + "/.kivplatform";
 }
 
+std::string KivSharedFolder() {
+    return KivPlatformHome() + "/shared";
+}
+
 bool KivReadFile(const std::string& path, std::string& content) {
     std::ifstream file(path, std::ios::binary);
     if (!file) return false;

@@ -13,6 +13,7 @@ std::string KivForeignPath(std::string_view local_path);
 
 // What outlives the process lies here: the folder named by KIV_PLATFORM_HOME, else one of the user's.
 std::string KivPlatformHome();
+std::string KivSharedFolder();  // what running processes share
 
 // Small files as a whole. Writing replaces the file at once: nobody ever finds half of one, not even after a
 // kill.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
 
 #include "KivFaults.h"
 #include "LocalFiles.h"
@@ -23,6 +24,13 @@ std::string ModulePath(HMODULE module) {
     return map->l_name;
 }
 
+// The loader has such a lock itself, but the thread sanitizer doesn't see it: what a module sets up when it is
+// loaded would look like a race with others who load it too.
+std::recursive_mutex& GetLoaderLock() {
+    static std::recursive_mutex& lock = *new std::recursive_mutex;
+    return lock;
+}
+
 }  // namespace
 
 HMODULE LoadLibraryW(LPCWSTR path) {
@@ -32,12 +40,14 @@ HMODULE LoadLibraryW(LPCWSTR path) {
         const std::string program = ProgramPath();
         local.insert(0, program, 0, program.rfind('/') + 1);
     }
+    const std::lock_guard lock(GetLoaderLock());
     void* module = dlopen(local.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!module) SetLastError(ERROR_MOD_NOT_FOUND);
     return static_cast<HMODULE>(module);
 }
 
 BOOL FreeLibrary(HMODULE module) {
+    const std::lock_guard lock(GetLoaderLock());
     if (module && dlclose(module) == 0) return TRUE;
     SetLastError(ERROR_INVALID_HANDLE);
     return FALSE;

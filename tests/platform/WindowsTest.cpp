@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
+#include "KivFile.h"
 #include "KivPtr.h"
 #include "KivString.h"
 #include "KivTesting.h"
@@ -143,7 +145,7 @@ TEST_F(Windows, EventsReleaseWhoWaits) {
     EXPECT_EQ(WaitForSingleObject(nullptr, 0), WAIT_FAILED);
     EXPECT_EQ(WaitForMultipleObjects(0, both, FALSE, 0), WAIT_FAILED);
     EXPECT_FALSE(SetEvent(nullptr));
-    EXPECT_EQ(CreateEventW(nullptr, FALSE, FALSE, u"shared"), nullptr);
+    EXPECT_FALSE(SetEvent(INVALID_HANDLE_VALUE));
     EXPECT_TRUE(CloseHandle(once) && CloseHandle(many));
     EXPECT_FALSE(CloseHandle(nullptr));
 }
@@ -242,6 +244,35 @@ TEST_F(Windows, ModulesTellTheirPaths) {
     EXPECT_EQ(LoadLibraryW(u"nowhere.dll"), nullptr);
     EXPECT_EQ(GetLastError(), ERROR_MOD_NOT_FOUND);
     EXPECT_EQ(LoadLibraryW(nullptr), nullptr);
+}
+
+TEST_F(Windows, FilesAndModulesAreFound) {
+    char folder[MAX_PATH];
+    EXPECT_GT(GetTempPathA(4, folder), 4u) << "the room it needs";
+    const DWORD length = GetTempPathA(MAX_PATH, folder);
+    EXPECT_EQ(length, std::strlen(folder));
+    EXPECT_EQ(GetFileAttributesW(KivStringToWString(folder).c_str()), FILE_ATTRIBUTE_DIRECTORY);
+    const std::string file = std::string(folder) + "a file";
+    EXPECT_EQ(GetFileAttributesW(KivStringToWString(file).c_str()), INVALID_FILE_ATTRIBUTES);
+    EXPECT_FALSE(zel_verifyModuleSignature_s(file.c_str(), 0, true));
+    KivOpenFile(file, "w");
+    EXPECT_EQ(GetFileAttributesW(KivStringToWString(file).c_str()), FILE_ATTRIBUTE_NORMAL);
+    EXPECT_TRUE(zel_verifyModuleSignature_s(file.c_str(), 0, true));
+    KivTesting::SetSigned(file.c_str(), false);
+    EXPECT_FALSE(zel_verifyModuleSignature_s(file.c_str(), 0, true));
+
+    const auto address = reinterpret_cast<const void*>(get_mock_time);
+    EXPECT_NE(zel_get_module_path(address, folder, 4), 0);
+    ASSERT_EQ(zel_get_module_path(address, folder, MAX_PATH), 0);
+    const HMODULE module = zel_load_library_s((std::string(folder) + "/libostra.so").c_str(), 0, true);
+    EXPECT_NE(zel_get_proc_address(module, "_Z13get_mock_timev"), nullptr);
+    zel_free_library_s(module);
+}
+
+TEST_F(Windows, CrashesOfOthersAreKept) {
+    util_adapter_crash("zmlhost", "main + 4", "\\temp\\a.dmp");
+    EXPECT_EQ(KivTesting::TakeCrashReports(), "zmlhost \\temp\\a.dmp main + 4\n");
+    EXPECT_EQ(KivTesting::TakeCrashReports(), "");
 }
 
 TEST_F(Windows, SystemLibrariesLieInTheSystemFolderOrBesideTheProgram) {

@@ -150,7 +150,8 @@ TEST_F(Threads, ThatWaitDoNotHoldUpTheEndOfTheProcess) {
     const auto end_while_one_waits = [] {
         alarm(60);
         const auto wait = [](void* event) { return WaitForSingleObject(event, INFINITE); };
-        _beginthreadex(nullptr, 0, wait, CreateEventW(nullptr, FALSE, FALSE, nullptr), 0, nullptr);
+        const HANDLE never = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+        CloseHandle(reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, wait, never, 0, nullptr)));
         KivTesting::AdvanceTime(0);  // the thread has come to its wait
         std::exit(0);
     };

@@ -65,7 +65,7 @@ KivResult CBrbState::SetMode(const KivBrbParam* param) {
     configuration.fMotionIOUThreshold = 0.9999f;
     configuration.OnHysteresisMaxMS = wanted.OnHysteresisMaxMS;
     configuration.OffHysteresisMaxMS = wanted.OffHysteresisMaxMS;
-    const KivResult result = Renew(configuration);
+    const KivResult result = Renew(configuration, nullptr);
     if (result != ZEL_S_OK) {
         KivLogThis(0, "CKivFenwaPostNode::SetBrbMode, failed to initialize brb feature!");
         return result;
@@ -76,20 +76,20 @@ KivResult CBrbState::SetMode(const KivBrbParam* param) {
 }
 
 KivResult CBrbState::Reset() {
-    FenwaBRBConfiguration configuration;
+    Settings settings;
     {
         const std::lock_guard lock(m_mutex);
         m_settings.away = false;
-        if (!m_settings.feature) return ZEL_S_OK;
-        configuration = m_settings.configuration;
+        settings = m_settings;
     }
-    const KivResult result = Renew(configuration);
+    if (!settings.feature) return ZEL_S_OK;
+    const KivResult result = Renew(settings.configuration, settings.feature);
     if (result == ZEL_S_OK) KivLogThis(2, "CKivFenwaPostNode::ResetBrbStatus");
     return result;
 }
 
 // Keeps what the host was told last: the first picture of a new object may say otherwise, and is told then.
-KivResult CBrbState::Renew(const FenwaBRBConfiguration& configuration) {
+KivResult CBrbState::Renew(const FenwaBRBConfiguration& configuration, const Feature& replaced) {
     const CFenwaLibrary* const library = m_sdk.Load();
     FenwaBRBFeature* made = nullptr;
     if (library) library->CreateFenwaSDKBRBFeature(&made);
@@ -104,6 +104,7 @@ KivResult CBrbState::Renew(const FenwaBRBConfiguration& configuration) {
                "  fMotionIOUThreshold=", configuration.fMotionIOUThreshold,
                ", fCompactnessThreshold=", configuration.fCompactnessThreshold);
     const std::lock_guard lock(m_mutex);
+    if (replaced && replaced != m_settings.feature) return ZEL_S_OK;
     m_settings.configuration = configuration;
     m_settings.feature.swap(feature);
     return ZEL_S_OK;

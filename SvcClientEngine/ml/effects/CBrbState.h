@@ -34,7 +34,8 @@ private:
         Feature feature;  // null: none was made
     };
 
-    KivResult Renew(const FenwaBRBConfiguration& configuration);
+    // Puts a new object in place of `replaced`, unless another call was faster; null: whatever is there.
+    KivResult Renew(const FenwaBRBConfiguration& configuration, const Feature& replaced);
     bool IsNeeded(const Settings& settings, float scene_confidence);
     bool IsAway(FenwaBRBFeature& feature, const KivFenwaModelOutput& output);
 

@@ -28,6 +28,7 @@ void CKivFenwaPostNode::SetGestureMode(bool enable) {
 }
 
 KivResult CKivFenwaPostNode::Process(const KivFenwaModelOutput& output) {
+    m_relighting.OnAnswer(output);
     if (!m_reports.HasSink()) {
         KivLogEvery(300, 2, "CKivFenwaPostNode::Process, pSink == nullptr");
         return ZEL_E_FAIL;
@@ -36,7 +37,6 @@ KivResult CKivFenwaPostNode::Process(const KivFenwaModelOutput& output) {
     if (m_gestures_ended.exchange(false)) m_vote.Reset();
     if (m_gestures) ProcessGesture(output, report_all);
     m_brb.Process(output, report_all);
-    m_relighting.OnAnswer(output);
     return ZEL_S_OK;
 }
 

@@ -25,7 +25,8 @@ public:
     void ResetRelighting() { m_relighting.Reset(); }
     KivFenwaStatistics GetStatistics() { return m_relighting.GetStatistics(); }
 
-    // For answers that are new. ZEL_E_FAIL: there is no sink.
+    // For answers that are new, also without a sink: relighting looks at them too. ZEL_E_FAIL: there is none,
+    // so nothing else was looked for.
     KivResult Process(const KivFenwaModelOutput& output);
     // Relights and touches up the picture in work: as CRelighting::Process.
     KivResult ProcessPAR(const KivFenwaModelOutput& output, const KivPictureView& picture) {

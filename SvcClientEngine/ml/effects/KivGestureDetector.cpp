@@ -34,7 +34,6 @@ void KivGestureDetector::SetReportAll(bool all) {
 
 void KivGestureDetector::Detect(const uint8_t* picture) {
     if (++m_pictures % m_interval != 0) return;
-    m_pictures = 0;
     float scores[kKivGestures]{};
     if (m_inference(picture, scores)) OnScores(scores);
 }

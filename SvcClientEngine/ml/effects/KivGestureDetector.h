@@ -36,7 +36,7 @@ private:
     const Report m_report;
     std::atomic<bool> m_report_all{false};
 
-    uint32_t m_pictures = 0;       // since the last that the model saw
+    uint32_t m_pictures = 0;
     uint32_t m_last_accepted = 0;  // ms
     uint32_t m_accepted = 0;       // results since the last report
     bool m_seen = false;           // a gesture, since "none" was reported

@@ -26,6 +26,9 @@ public:
     using message = T;
 
     explicit channel(role own) : m_ring(own, N, sizeof(packet<T>)) {}
+    ~channel() {
+        if (m_destroyed) *m_destroyed = true;
+    }
 
     bool open(const std::string& name) { return m_ring.open(name); }
     void interrupt() { m_ring.interrupt(); }
@@ -33,7 +36,7 @@ public:
 
     // What an earlier message left in the slot is still there. False: no slot got free within that time.
     template <class Fill>
-    bool write(Fill fill, uint32_t milliseconds) {
+    bool write(const Fill& fill, uint32_t milliseconds) {
         const int32_t slot = m_ring.take_free(milliseconds);
         if (slot < 0) return false;
         fill(*reinterpret_cast<T*>(m_ring.packet(slot)));
@@ -41,18 +44,24 @@ public:
         return true;
     }
 
-    // The message may change while it is read. False: there was none within that time.
+    // The message may change while it is read. False: there was none within that time. `use` may destroy the
+    // channel.
     template <class Use>
-    bool read(Use use, uint32_t milliseconds) {
+    bool read(const Use& use, uint32_t milliseconds) {
         const int32_t slot = m_ring.take_filled(milliseconds);
         if (slot < 0) return false;
+        bool destroyed = false;
+        m_destroyed = &destroyed;
         use(*reinterpret_cast<T*>(m_ring.packet(slot)));
+        if (destroyed) return true;
+        m_destroyed = nullptr;
         m_ring.give_back(slot);
         return true;
     }
 
 private:
     ring m_ring;
+    bool* m_destroyed = nullptr;  // while a message is read
 };
 
 // Reads a channel on a thread of its own. For one thread at a time, and not for the one that reads.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -51,6 +52,16 @@ static_assert(offsetof(Event::InitConfirm, process_id) == 12);
 // In the top byte of a request's number, so that nothing else that lies there is taken for one.
 constexpr uint32_t kNumberMark = 0xA5000000;
 constexpr uint32_t kNumberBits = 0x00FFFFFF;
+
+// After one side's reset a slot may be filled anew that the other still has in its hands. So a number is
+// written after all else in its message, and read before it: whoever finds a number finds what belongs to it.
+inline void WriteNumber(uint32_t& place, uint32_t number) {
+    std::atomic_ref(place).store(number, std::memory_order_release);
+}
+// Also for lengths: what is read once can't change between the check and the use.
+inline uint32_t ReadOnce(uint32_t& place) {
+    return std::atomic_ref(place).load(std::memory_order_acquire);
+}
 
 // A picture that is asked about, or an answer in bytes.
 template <size_t N>

@@ -173,7 +173,8 @@ int32_t ring::take(list header::*from, HANDLE changed, uint32_t milliseconds) {
         DWORD left = INFINITE;
         if (milliseconds != INFINITE) {
             const auto rest = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
-            left = static_cast<DWORD>(std::max<int64_t>(rest, 0));
+            if (rest <= 0) return kNone;
+            left = static_cast<DWORD>(rest);
         }
         if (WaitForSingleObject(changed, left) != WAIT_OBJECT_0) return kNone;
     }

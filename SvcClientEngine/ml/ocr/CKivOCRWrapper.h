@@ -19,7 +19,7 @@ public:
     ~CKivOCRWrapper();
 
     KivResult Init();  // ZEL_E_FAIL: there is no SDK
-    // The regions of text, valid until the next call; none after a failure. It takes a second for a full page.
+    // The regions of text, valid until the next call; none after a failure. A full page takes a second or two.
     std::span<const tamsi::ResultItem> Process(IKivVideoSample* sample, uint32_t request);
 
 private:

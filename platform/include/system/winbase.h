@@ -4,10 +4,11 @@
 
 #include "windows.h"
 
+constexpr DWORD ERROR_IO_PENDING = 997;
 #define INVALID_HANDLE_VALUE (reinterpret_cast<HANDLE>(static_cast<LONG_PTR>(-1)))
 
 // A named event or mapping is there as long as any process has it open. Waits for named events are by the real
-// clock.
+// clock, each for one object at a time.
 HANDLE CreateEventA(LPSECURITY_ATTRIBUTES security, BOOL manual_reset, BOOL signalled, LPCSTR name);
 constexpr DWORD FILE_MAP_ALL_ACCESS = 0xF001F;
 constexpr DWORD PAGE_READWRITE = 4;
@@ -19,6 +20,7 @@ BOOL UnmapViewOfFile(LPCVOID view);
 
 // Files
 constexpr DWORD FILE_ATTRIBUTE_DIRECTORY = 0x10;
+constexpr DWORD FILE_ATTRIBUTE_NORMAL = 0x80;
 constexpr DWORD INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;
 DWORD GetFileAttributesW(LPCWSTR path);
 DWORD GetTempPathA(DWORD size, LPSTR path);

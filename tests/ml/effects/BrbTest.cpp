@@ -37,6 +37,12 @@ TEST_F(BrbTest, AbsenceIsReportedOnceItHasLasted) {
     EXPECT_EQ(m_node->SetBrbMode(nullptr), ZEL_S_OK);
     EXPECT_EQ(Show(false, 1000), Reports{"back"});
     EXPECT_EQ(m_node->ResetBrbStatus(), ZEL_S_OK);
+    EXPECT_EQ(m_node->SetBrbMode(&m_param), ZEL_S_OK);
+    EXPECT_EQ(Show(false, 700), Reports{"away"});
+    EXPECT_EQ(m_node->SetBrbMode(nullptr), ZEL_S_OK);
+    EXPECT_EQ(m_node->SetBrbMode(&m_param), ZEL_S_OK);
+    EXPECT_EQ(Show(false, 400), Reports{"back"});  // it has to last again
+    EXPECT_EQ(m_node->SetBrbMode(nullptr), ZEL_S_OK);
 
     m_node->SetReportAll(true);
     EXPECT_EQ(m_node->SetBrbMode(&m_param), ZEL_S_OK);
@@ -51,7 +57,11 @@ TEST_F(BrbTest, NobodyStaysAwayForEver) {
     EXPECT_EQ(Show(true, 3000, 0.2f), Reports());  // the light is off
     EXPECT_EQ(Show(true, 200), Reports{"back"});
 
-    EXPECT_EQ(Show(false, 2500), Reports{"away"});
+    // Who left in the dark is missed from when the light is on again.
+    EXPECT_EQ(Show(false, 1000), Reports());
+    EXPECT_EQ(Show(false, 3000, 0.2f), Reports());
+    EXPECT_EQ(Show(false, 1900), Reports());
+    EXPECT_EQ(Show(false, 600), Reports{"away"});
     m_param.OffHysteresisMaxMS = 900;
     EXPECT_EQ(m_node->SetBrbMode(&m_param), ZEL_S_OK);
     EXPECT_EQ(Show(true, 200), Reports{"back"});

@@ -51,6 +51,9 @@ TEST_F(EffectsLibraryTest, ItsWordsReachLogStoreAndHost) {
     ASSERT_TRUE(Loads());
     Advance(10);
     EXPECT_NE(KivTesting::TakeLog().find("2 FenwaSDK relighting is ready\n"), std::string::npos);
+    FenwaSDKLogCallback(nullptr, 4, "detail");
+    FenwaSDKLogCallback(nullptr, 7, "unheard of");
+    EXPECT_EQ(KivTesting::TakeLog(), "-1 FenwaSDK unheard of\n");
     EXPECT_EQ(KivTesting::GetConfig("FenwaSDKVersion", 5).ToString(), "v1.3.2.0");
     KivTesting::FailNext("FenwaRelightingFeature::Process", 1);
     m_output->video_type = zel::ZelBGRA32;

@@ -110,7 +110,7 @@ TEST_F(GestureDetectorTest, ReportsFollowTheRulesAtEveryRate) {
         int gesture = 1;
         for (int i = 0; i < 300 * rate; ++i) {
             if (random() % (4 * rate) == 0) gesture = random() % 9;
-            Score(random() % 6 ? gesture : random() % 9, 1 + random() % 5);
+            Score(random() % 6 ? gesture : random() % 9, 1 + random() % 40 / 10.0f);
             model.Add(m_scores, m_ms);
             detector.Detect(&m_picture);
             ASSERT_EQ(m_reports, model.reports) << "picture " << i;

@@ -117,5 +117,14 @@ TEST_F(GestureVoteTest, AGestureIsReportedOnceItHasHeld) {
     EXPECT_EQ(m_node->Process(*m_output), ZEL_E_FAIL);
 }
 
+TEST_F(GestureVoteTest, NothingIsReportedAfterTheEnd) {
+    m_node->SetGestureMode(true);
+    m_node->SetReportAll(true);
+    m_node->Process(*m_output);
+    EXPECT_EQ(m_posted.size(), 1u);
+    m_node.reset();
+    EXPECT_EQ(TakeReports(), std::vector<std::string>());
+}
+
 }  // namespace
 }  // namespace kivtest

@@ -32,8 +32,8 @@ protected:
     // A gray picture in and one out.
     void UsePicture(uint32_t type, uint32_t width = 8, uint32_t height = 4) {
         const uint32_t pixel = type == zel::ZelBGRA32 ? 4 : 1;
-        m_in.assign(width * height * 4, 128);
-        m_out.assign(width * height * 4, 7);
+        m_in.assign(width * height * (pixel == 4 ? 4 : 1.5), 128);
+        m_out.assign(m_in.size(), 7);
         const auto view = [&](std::vector<uint8_t>& bytes) {
             uint8_t* const u = bytes.data() + width * height * pixel;
             const uint8_t* const planes[]{bytes.data(), u, u + width * height / 4};
@@ -65,6 +65,7 @@ protected:
 };
 
 TEST_F(RelightingTest, LightFollowsTheModelSlowly) {
+    m_node->SetSink(nullptr);  // nobody has to listen
     UsePicture(zel::ZelBGRA32);
     ASSERT_EQ(m_node->SetRelightingMode(true), ZEL_S_OK);
     Advance(33);  // it gets ready
@@ -95,7 +96,48 @@ TEST_F(RelightingTest, LightFollowsTheModelSlowly) {
     EXPECT_GT(statistics.other_frames, 30u);
     EXPECT_GT(statistics.relit_frames, 5u);
     EXPECT_EQ(statistics.detector_score, 1);
-    EXPECT_EQ(m_node->GetStatistics().relit_frames, 0u);
+    const KivFenwaStatistics next = m_node->GetStatistics();
+    EXPECT_EQ(next.relit_frames + next.other_frames, 0u);
+}
+
+TEST_F(RelightingTest, EachColourGetsItsOwnLight) {
+    UsePicture(zel::ZelBGRA32);
+    const uint8_t blue_green_red[]{50, 100, 200};
+    for (size_t i = 0; i < m_in.size(); ++i) m_in[i] = i % 4 < 3 ? blue_green_red[i % 4] : 255;
+    // More of what there is: by a fifth of the red, three tenths of the green, three fifths of the blue.
+    float* light = m_output->colorLut;
+    for (int i = 0; i < 33 * 33 * 33; ++i) *light++ = i % 33 / 32.0f / 5;
+    for (int i = 0; i < 33 * 33 * 33; ++i) *light++ = i / 33 % 33 / 32.0f * 3 / 10;
+    for (int i = 0; i < 33 * 33 * 33; ++i) *light++ = i / 33 / 33 / 32.0f * 3 / 5;
+    ASSERT_EQ(m_node->SetRelightingMode(true), ZEL_S_OK);
+    Advance(33);
+    ASSERT_EQ(Process(), ZEL_S_OK);
+    EXPECT_EQ(std::vector(m_out.end() - 4, m_out.end()), (std::vector<uint8_t>{80, 130, 240, 255}));
+}
+
+TEST_F(RelightingTest, TheDetectorDecidesNowAndThen) {
+    UsePicture(zel::ZelBGRA32);
+    SetTables(0.1f, 0);
+    m_node->SetRelightingDetectorMode(true);
+    ASSERT_EQ(m_node->SetRelightingMode(true), ZEL_S_OK);
+    Advance(33);
+    const auto is_relit = [&](float score) {
+        EXPECT_EQ(Process(score), ZEL_S_OK);
+        Advance(100);
+        return m_out[0] != 128;
+    };
+    const struct {
+        float score;
+        bool relit;
+    } phases[]{{0.44f, true}, {0.39f, false}, {0.44f, false}, {0.46f, true}, {0.41f, true}, {0.39f, false}};
+    for (const auto& [score, relit] : phases) {
+        for (int i = 0; i < 30; ++i) is_relit(score);
+        EXPECT_EQ(is_relit(score), relit) << score;
+    }
+    int changes = 0;
+    bool relit = false;
+    for (int i = 0; i < 100; ++i) changes += std::exchange(relit, is_relit(i / 3 % 2)) != relit;
+    EXPECT_LE(changes, 6);
 }
 
 TEST_F(RelightingTest, PicturesThatDontSuitAreRefused) {
@@ -153,6 +195,11 @@ TEST_F(RelightingTest, TouchUpSmoothsThePerson) {
     }
     EXPECT_EQ(m_node->SetTouchupMode(nullptr), ZEL_S_OK);
     EXPECT_EQ(m_node->GetStatistics().touchup_mode, 0u);
+
+    SetTables(0.1f, 0);
+    EXPECT_EQ(m_node->SetRelightingMode(true), ZEL_S_OK);
+    EXPECT_EQ(Process(), ZEL_S_OK);
+    EXPECT_NEAR(m_out[0], 132 + 22, 1);  // all of it at once
 }
 
 }  // namespace

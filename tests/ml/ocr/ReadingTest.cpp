@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 #include <sstream>
+#include <thread>
 
 #include "CKivOCRWrapper.h"
 #include "KivTesting.h"
@@ -92,6 +93,19 @@ TEST_F(ReadingTest, NoOldTextComesBackAfterAFailure) {
     EXPECT_TRUE(reader.Process(unreadable.Get(), 0).empty());
     EXPECT_EQ(reader.Process(page.Get(), 0).size(), 3u);
     EXPECT_TRUE(reader.Process(nullptr, 0).empty());
+}
+
+TEST_F(ReadingTest, SeveralChannelsReadAtOnce) {
+    const auto read = [&] {
+        CKivOCRWrapper reader;
+        EXPECT_EQ(reader.Init(), ZEL_S_OK);
+        const auto page = MakePage();
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(reader.Process(page.Get(), 0).size(), 3u);
+    };
+    std::thread first(read), second(read);
+    read();
+    first.join();
+    second.join();
 }
 
 TEST_F(ReadingTest, AnIncompleteLibraryReadsNothing) {

@@ -1,0 +1,148 @@
+#include "CHostRequests.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "KivFenwaModelOutput.h"
+#include "KivLog.h"
+#include "KivMLClient.h"
+#include "KivMLHostAgent.h"
+
+namespace torva {
+
+struct CHostRequests::Question {
+    const KivModelPicture& picture;
+    ipc::Frame::TaskKind task;
+    uint8_t option = 0;
+    uint32_t bound = 500;  // ms
+};
+
+namespace {
+
+// Whether an answer is to an earlier question, and so came too late. Hosts that know nothing of numbers leave
+// anything there.
+bool IsLate(uint32_t answered, uint32_t asked) {
+    if ((answered & ~ipc::kNumberBits) != ipc::kNumberMark) return false;
+    const uint32_t behind = (asked - answered) & ipc::kNumberBits;
+    return behind != 0 && behind <= ipc::kNumberBits / 2;
+}
+
+template <class Answer>
+void TakeText(Answer& from, uint32_t capacity, const char* complaint, std::string& text) {
+    capacity = std::min<uint32_t>(capacity, Answer::kCapacity);
+    const uint32_t length = ipc::ReadOnce(from.length);
+    if (length <= capacity) {
+        text.assign(reinterpret_cast<const char*>(from.data), length);
+    } else {
+        KivLog(0, complaint, capacity);
+    }
+}
+
+template <class T, size_t N>
+void Copy(T (&to)[N], const T (&from)[N]) {
+    std::memcpy(to, from, sizeof(to));
+}
+
+}  // namespace
+
+template <class Answers, class Use>
+bool CHostRequests::ask(Road& road, const Question& question, Answers CHostChannels::*answers, Use use) {
+    using Clock = std::chrono::steady_clock;
+    using std::chrono::milliseconds;
+    const KivModelPicture& picture = question.picture;
+    if (!picture.data || picture.length > ipc::Frame::kCapacity) return false;
+    const CRequestTurn::Hold turn(road.turn, question.bound);
+    const std::shared_ptr<CHostChannels> channels = m_agent.getChannels();
+    if (!turn || !channels) return false;
+
+    ipc::FrameChannel& pictures = (*channels).*road.pictures;
+    Answers& answering = (*channels).*answers;
+    pictures.reset();
+    answering.reset();
+    const uint32_t number = ipc::kNumberMark | (++m_last_number & ipc::kNumberBits);
+    const bool sent = pictures.write(
+        [&](ipc::Frame& frame) {
+            frame.width = picture.width;
+            frame.height = picture.height;
+            frame.length = picture.length;
+            frame.taskKind = question.task;
+            frame.requestOption = question.option;
+            std::memcpy(frame.data, picture.data, picture.length);
+            ipc::WriteNumber(frame.number, number);
+        },
+        question.bound);
+    if (!sent) return false;
+
+    const auto end = Clock::now() + milliseconds(question.bound);
+    for (;;) {
+        const auto left = std::chrono::ceil<milliseconds>(end - Clock::now()).count();
+        bool late = false;
+        const bool read = answering.read(
+            [&](typename Answers::message& answer) {
+                late = IsLate(ipc::ReadOnce(answer.number), number);
+                if (!late) use(answer);
+            },
+            static_cast<uint32_t>(std::max<int64_t>(left, 0)));
+        if (!read || !late) return read;
+        if (left <= 0) return false;
+    }
+}
+
+bool CHostRequests::askMask(const KivModelPicture& picture, uint8_t* mask, uint32_t capacity) {
+    return ask(m_camera, {picture, ipc::Frame::kPerson}, &CHostChannels::masks, [&](ipc::Frame& answer) {
+        const uint32_t length = ipc::ReadOnce(answer.length);
+        if (length > ipc::Frame::kCapacity) {
+            KivLog(0, "zmlipc>> KivMLHostAgent::recvFrame, invalid frame, sz1=", length);
+        } else if (mask && length <= capacity) {
+            std::memcpy(mask, answer.data, length);
+        }
+    });
+}
+
+bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, uint8_t option) {
+    const uint64_t room = result.mask ? uint64_t{result.maskWidth} * result.maskHeight : 0;
+    const Question question{picture, ipc::Frame::kPerson, option};
+    return ask(m_camera, question, &CHostChannels::effects, [&](ipc::FenwaAnswer& answer) {
+        // A mask that doesn't fit is not this picture's, nor is what comes with it.
+        const uint32_t length = ipc::ReadOnce(answer.maskLength);
+        if (length > room || length > sizeof(answer.mask)) return;
+        if (length != 0) std::memcpy(result.mask, answer.mask, length);
+        Copy(result.gestureScores, answer.gestureScores);
+        Copy(result.featureTensor, answer.gestureTensor);
+        Copy(result.toneCurves, answer.relightingCurves);
+        Copy(result.colorLut, answer.relightingLut);
+        result.motionIoU = answer.motionIoU;
+        result.auxValue = answer.auxValue;
+        result.relightingDetectorScore = answer.relightingDetectorScore;
+        result.sceneConfidence = answer.sceneConfidence;
+        result.answered = true;
+    });
+}
+
+bool CHostRequests::askContentBoxes(const KivModelPicture& picture, std::string& answer) {
+    const Question question{picture, ipc::Frame::kContentBoxes};
+    return ask(m_shared, question, &CHostChannels::content_boxes, [&](ipc::ContentAnswer& boxes) {
+        if (boxes.resultReady == 0) return;
+        TakeText(boxes, 5000, "zmlipc>>KivMLClient::getContentbox, content detection result exceeds ", answer);
+    });
+}
+
+bool CHostRequests::askScreenRegions(const KivModelPicture& picture, std::string& answer) {
+    const Question question{picture, ipc::Frame::kScreenRoi};
+    return ask(m_shared, question, &CHostChannels::screen_regions, [&](ipc::ScreenRoiAnswer& regions) {
+        if (regions.resultReady == 0) return;
+        TakeText(regions, 5000, "zmlipc>>KivMLClient::getScreenROI, content detection result exceeds ", answer);
+    });
+}
+
+bool CHostRequests::askFaces(const uint8_t* picture, std::string& answer) {
+    constexpr uint32_t kWidth = 160, kHeight = 90;
+    const KivModelPicture sized{kWidth, kHeight, picture, kWidth * kHeight * 3};
+    const Question question{sized, ipc::Frame::kFaces, 0, 50};
+    return ask(m_camera, question, &CHostChannels::faces, [&](ipc::FaceAnswer& faces) {
+        TakeText(faces, 255, "zmlipc face>>KivMLClient::getROI, face detection result exceeds ", answer);
+    });
+}
+
+}  // namespace torva

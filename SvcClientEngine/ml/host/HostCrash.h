@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstdint>
+
+namespace torva {
+
+// Hands on what a host that crashed has left in the temporary folder.
+void ReportHostCrash(uint32_t launch, uint32_t host_process);
+
+}  // namespace torva

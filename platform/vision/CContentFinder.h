@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Vision.h"
+
+namespace vision {
+
+struct Content {
+    Box place;
+    bool moves;  // else it is text
+};
+
+// Tells text from films on a shared screen, by each picture and the one before it.
+class CContentFinder {
+public:
+    // The largest first. Pictures are best 512 pixels long.
+    std::vector<Content> Find(const Picture& picture, size_t most);
+
+private:
+    void TakePicture(const Picture& picture);
+    void JudgeSquares();
+    std::vector<Content> FindFilms();
+    void AddText(std::vector<Content>& contents) const;
+    uint8_t& At(int column, int row) { return m_squares[row * m_columns + column]; }
+
+    int m_width = 0, m_height = 0;
+    std::vector<uint8_t> m_now, m_before;  // luma
+    int m_columns = 0, m_rows = 0;
+    std::vector<uint8_t> m_squares;  // what each shows
+};
+
+}  // namespace vision

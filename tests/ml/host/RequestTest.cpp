@@ -1,0 +1,250 @@
+#include <atomic>
+#include <cstring>
+#include <random>
+
+#include "KivFenwaModelOutput.h"
+#include "MLHostFixture.h"
+
+namespace kivtest {
+namespace {
+
+using torva::KivFenwaModelOutput;
+using torva::KivModelPicture;
+
+constexpr uint8_t kGuard = 0xEE;
+
+// A picture that nobody else asks about, with the order that it carries.
+class Question {
+public:
+    Question(uint32_t width, uint32_t height, uint32_t pixel_bytes, uint32_t seed,
+             const PictureOrder& order = {})
+        : m_width(width), m_height(height), m_bytes(size_t{width} * height * pixel_bytes) {
+        std::minstd_rand random(seed + 1);
+        for (uint8_t& byte : m_bytes) byte = static_cast<uint8_t>(random() >> 8);
+        std::memcpy(m_bytes.data(), &order, sizeof(order));
+    }
+
+    KivModelPicture picture() const {
+        return {m_width, m_height, m_bytes.data(), static_cast<uint32_t>(m_bytes.size())};
+    }
+    std::string text() const { return std::to_string(HashPicture(m_bytes.data(), m_bytes.size())); }
+    std::vector<uint8_t> mask() const {
+        std::vector<uint8_t> mask(m_bytes.size() / 3);
+        for (size_t i = 0; i < mask.size(); i++) mask[i] = m_bytes[i * 3];
+        return mask;
+    }
+
+private:
+    uint32_t m_width, m_height;
+    std::vector<uint8_t> m_bytes;
+};
+
+// Memory for a mask, with a guard behind it.
+struct MaskBuffer {
+    explicit MaskBuffer(size_t room) : size(room), bytes(room + 4096, kGuard) {}
+    bool isUntouched(size_t from = 0) const {
+        return std::all_of(bytes.begin() + static_cast<ptrdiff_t>(from), bytes.end(),
+                           [](uint8_t byte) { return byte == kGuard; });
+    }
+    bool holds(const std::vector<uint8_t>& mask) const {
+        return std::equal(mask.begin(), mask.end(), bytes.begin()) && isUntouched(mask.size());
+    }
+
+    size_t size;
+    std::vector<uint8_t> bytes;
+};
+
+class MLRequest : public MLHost {
+protected:
+    // Whether there was an answer; a wrong one fails.
+    static bool askMask(const Question& question) {
+        const KivModelPicture picture = question.picture();
+        MaskBuffer mask(size_t{picture.width} * picture.height);
+        client().requestMask(picture, mask.bytes.data(), static_cast<uint32_t>(mask.size));
+        const bool answered = !mask.isUntouched();
+        EXPECT_TRUE(!answered || mask.holds(question.mask())) << "another picture's mask";
+        return answered;
+    }
+    static bool askFaces(const Question& question) {
+        std::string answer = "old";
+        const bool answered = client().requestFaceROI(question.picture().data, answer);
+        EXPECT_EQ(answer, answered ? question.text() : "");
+        return answered;
+    }
+    static bool askBoxes(const Question& question) {
+        std::string answer = "old";
+        EXPECT_TRUE(client().requestContentbox(question.picture(), answer));
+        EXPECT_TRUE(answer.empty() || answer == question.text()) << answer;
+        return !answer.empty();
+    }
+    static bool askRegions(const Question& question) {
+        std::string answer = "old";
+        EXPECT_TRUE(client().requestScreenROI(question.picture(), answer));
+        EXPECT_TRUE(answer.empty() || answer == question.text()) << answer;
+        return !answer.empty();
+    }
+};
+
+TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
+    EXPECT_FALSE(askMask(Question(32, 18, 3, 0))) << "before the start";
+    EXPECT_FALSE(askBoxes(Question(32, 18, 1, 0)));
+    ASSERT_TRUE(startAndWait());
+    std::atomic<bool> stop{false};
+    std::atomic<int> answers[3]{};
+    // Three bounds, and what a busy machine adds. Worst seen: 0.2 s.
+    const auto ask_on = [&](int who, int64_t longest, auto ask) {
+        for (uint32_t seed = 0; !stop; seed++) {
+            const auto begin = Clock::now();
+            answers[who] += ask(seed);
+            EXPECT_LT(MillisecondsSince(begin), longest + 500) << who;
+        }
+        EXPECT_TRUE(WaitUntil([&] { return ask(0); })) << "the last host answers";
+    };
+    std::thread masks(
+        [&] { ask_on(0, 1500, [](uint32_t seed) { return askMask(Question(320, 180, 3, seed)); }); });
+    std::thread faces(
+        [&] { ask_on(1, 150, [](uint32_t seed) { return askFaces(Question(160, 90, 3, ~seed)); }); });
+    std::thread boxes([&] {
+        ask_on(2, 1500, [](uint32_t seed) {
+            const Question question(512, 288, seed % 2 ? 3 : 1, seed);
+            return seed % 2 ? askRegions(question) : askBoxes(question);
+        });
+    });
+
+    std::minstd_rand random(1);
+    for (int kills = 0; kills < 15; kills++) {
+        SleepMs(static_cast<uint32_t>(random() % 400));
+        client().setModelType(kills % 6, kills);
+        client().setPath("C:\\models", ipc::Command::kFenwaModel);
+        killHost();
+    }
+    SleepMs(300);
+    stop = true;
+    masks.join();
+    faces.join();
+    boxes.join();
+    for (const auto& count : answers) EXPECT_GT(count, 10);
+}
+
+TEST_F(MLRequest, LateAnswersAreNobodysElse) {
+    ASSERT_TRUE(startAndWait());
+    for (const uint32_t late : {480u, 520u, 700u}) {
+        askMask(Question(64, 36, 3, late, {PictureOrder::kAnswer, late, 0}));
+        for (uint32_t seed = 0; seed < 5; seed++) askMask(Question(64, 36, 3, seed));
+        EXPECT_TRUE(WaitUntil([] { return askMask(Question(64, 36, 3, 5)); }));
+    }
+    for (uint32_t i = 0; i < 100; i++) {
+        askFaces(Question(160, 90, 3, i, {PictureOrder::kAnswer, i % 5 ? 0 : 40 + i % 20, 0}));
+        askBoxes(Question(64, 36, 1, i));
+    }
+    const Question unnumbered(64, 36, 1, 1, {PictureOrder::kForgetNumber, 0, 0});
+    EXPECT_TRUE(WaitUntil([&] { return askBoxes(unnumbered); })) << "hosts needn't know of numbers";
+}
+
+TEST_F(MLRequest, AnswersThatDontFitAreNotTaken) {
+    ASSERT_TRUE(startAndWait());
+    const auto say = [](uint32_t length) { return PictureOrder{PictureOrder::kSayTooLong, 0, length}; };
+    MaskBuffer mask(320 * 180);
+    for (const uint32_t length : {320u * 180 + 1, 921'600u, 921'601u, ~0u}) {
+        const Question question(320, 180, 3, length, say(length));
+        EXPECT_TRUE(client().requestMask(question.picture(), mask.bytes.data(), 320 * 180));
+        EXPECT_TRUE(mask.isUntouched()) << length;
+    }
+    // On a busy machine an answer may come too late to be complained of.
+    const auto complains = [this](const char* line, auto ask) {
+        const size_t before = countInLog(line);
+        return WaitUntil([&] {
+            EXPECT_FALSE(ask()) << line;
+            return countInLog(line) > before;
+        });
+    };
+    EXPECT_TRUE(complains("recvFrame, invalid frame, sz1=921601\n",
+                          [&] { return askMask(Question(320, 180, 3, 0, say(921'601))); }));
+    for (const uint32_t length : {5001u, ~0u}) {
+        EXPECT_TRUE(complains("getScreenROI, content detection result exceeds 5000\n",
+                              [&] { return askRegions(Question(64, 36, 3, 0, say(length))); }));
+        EXPECT_TRUE(complains("getContentbox, content detection result exceeds 2000\n",
+                              [&] { return askBoxes(Question(64, 36, 1, 0, say(length))); }));
+        EXPECT_TRUE(complains("getROI, face detection result exceeds 255\n", [&] {
+            std::string answer;
+            client().requestFaceROI(Question(160, 90, 3, 0, say(length)).picture().data, answer);
+            return !answer.empty();
+        }));
+    }
+
+    const std::vector<uint8_t> too_large(921'601);
+    const auto begin = Clock::now();
+    client().requestMask({640, 480, too_large.data(), 921'601}, mask.bytes.data(), 320 * 180);
+    EXPECT_LT(MillisecondsSince(begin), 400) << "isn't sent";
+    EXPECT_TRUE(WaitUntil([] { return askMask(Question(640, 360, 3, 7)); }));
+}
+
+TEST_F(MLRequest, HostsThatTalkNonsenseDoNoHarm) {
+    ASSERT_TRUE(startAndWait());
+    const PictureOrder orders[] = {
+        {PictureOrder::kKeepSilent, 0, 0},
+        {PictureOrder::kSignalOnly, 1000, 0},
+        {PictureOrder::kWriteNonsense, 450, 0},
+        {PictureOrder::kWriteNonsense, 1500, 0},
+        {PictureOrder::kExit, 0, 0},
+    };
+    for (const PictureOrder& order : orders) {
+        const auto begin = Clock::now();
+        const Question question(320, 180, 3, 1, order);
+        MaskBuffer mask(320 * 180);
+        client().requestMask(question.picture(), mask.bytes.data(), 320 * 180);
+        EXPECT_TRUE(mask.isUntouched(mask.size)) << order.what;
+        std::string answer;
+        client().requestContentbox(Question(64, 36, 1, 1, order).picture(), answer);
+        EXPECT_LE(answer.size(), 2000u);
+        EXPECT_LT(MillisecondsSince(begin), 2 * 500 + 1000) << order.what;
+        EXPECT_TRUE(WaitUntil([] { return askMask(Question(64, 36, 3, 2)); })) << order.what;
+        EXPECT_TRUE(WaitUntil([] { return askBoxes(Question(64, 36, 1, 2)); })) << order.what;
+    }
+}
+
+TEST_F(MLRequest, EffectsFillTheRecord) {
+    ASSERT_TRUE(startAndWait());
+    client().setModelType(7, 0);
+    ASSERT_TRUE(waitForLog("command 3 7 0"));
+    const auto result = std::make_unique<KivFenwaModelOutput>();
+    MaskBuffer mask(256 * 144);
+    result->maskWidth = result->maskStride = 256;
+    result->maskHeight = 144;
+    result->mask = mask.bytes.data();
+    const auto ask = [&](const Question& question) {
+        EXPECT_TRUE(client().requestFenwaResult(question.picture(), result.get(), 9));
+        return result->answered;
+    };
+
+    const PictureOrder too_long{PictureOrder::kSayTooLong, 0, 256 * 144 + 1};
+    EXPECT_FALSE(ask(Question(256, 144, 3, 1, too_long)));
+    EXPECT_TRUE(mask.isUntouched());
+    EXPECT_EQ(result->auxValue, 0u) << "what comes with such a mask isn't taken either";
+
+    const Question question(256, 144, 3, 2);
+    ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
+    EXPECT_TRUE(mask.holds(question.mask()));
+    EXPECT_EQ(result->gestureScores[8], 9) << "the option";
+    EXPECT_EQ(result->featureTensor[KivFenwaModelOutput::kTensorSize - 1], 2);
+    EXPECT_EQ(result->colorLut[KivFenwaModelOutput::kLutSize - 1], 3);
+    EXPECT_EQ(result->toneCurves[98], 4);
+    EXPECT_EQ(result->motionIoU, 5);
+    EXPECT_EQ(result->auxValue, 6u);
+    EXPECT_EQ(result->relightingDetectorScore, 7);
+    EXPECT_EQ(result->sceneConfidence, 8);
+
+    EXPECT_FALSE(ask(Question(256, 144, 3, 3, {PictureOrder::kKeepSilent, 0, 0})));
+    EXPECT_TRUE(mask.holds(question.mask()));
+
+    result->timestamp = 33;
+    for (uint32_t wait = 300; wait < 700; wait += 100)
+        ask(Question(256, 144, 3, 4, {PictureOrder::kWriteNonsense, wait, 0}));
+    EXPECT_TRUE(mask.isUntouched(mask.size));
+    EXPECT_EQ(result->mask, mask.bytes.data());
+    EXPECT_EQ(result->timestamp, 33u) << "the caller's part";
+    EXPECT_TRUE(WaitUntil([&] { return ask(question); }));
+}
+
+}  // namespace
+}  // namespace kivtest

@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "CContentFinder.h"
+#include "DrawnPerson.h"
+#include "TextPage.h"
+
+namespace kivtest {
+namespace {
+
+constexpr int kWidth = 320, kHeight = 180;
+
+vision::Picture AsSeen(const BgrPicture& picture) {
+    return {picture.data.data(), picture.width, picture.height, picture.width * 3, 3};
+}
+
+// How much of all that belongs to the person, by the truth or by the mask, both say so of.
+double GetOverlap(const DrawnPerson& person, const std::vector<uint8_t>& mask) {
+    int both = 0, any = 0;
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+        const bool is_there = person.At(i % kWidth + 0.5, i / kWidth + 0.5) != nullptr;
+        both += is_there && mask[i] > 127;
+        any += is_there || mask[i] > 127;
+    }
+    return static_cast<double>(both) / any;
+}
+
+TEST(Vision, FindsPeopleBeforeAnyGround) {
+    const struct {
+        Ground ground;
+        double mean;
+    } cases[] = {{Ground::kPlain, 0.97}, {Ground::kPage, 0.97}, {Ground::kShelf, 0.92}, {Ground::kWild, 0.85}};
+    for (const auto& [ground, expected] : cases) {
+        constexpr int kPeople = 25, kTimes = 3;
+        double sum = 0;
+        for (int i = 0; i < kPeople; ++i) {
+            std::minstd_rand random(i * 1000 + 1);
+            const int times = i % 2 ? kTimes : 1;  // soft edges, and sharp ones
+            BgrPicture picture = MakeGround(ground, kWidth * times, kHeight * times, random);
+            DrawnPerson person = MakePerson(kWidth * times, kHeight * times, random);
+            Draw(picture, person);
+            picture = Shrink(picture, times);
+            person.x /= times, person.y /= times, person.face_width /= times;
+            std::vector<uint8_t> mask(kWidth * kHeight);
+            vision::FindPerson(AsSeen(picture), mask.data());
+            sum += GetOverlap(person, mask);
+        }
+        EXPECT_GT(sum / kPeople, expected) << static_cast<int>(ground);
+    }
+}
+
+TEST(Vision, FindsFacesAndNothingElse) {
+    BgrPicture picture(kWidth, kHeight, {60, 90, 120});
+    picture.Fill(20, 20, 60, 60, {224, 172, 130});  // a box of that colour has no chin
+    EXPECT_TRUE(vision::FindFaces(AsSeen(picture), 4).empty());
+    std::vector<uint8_t> mask(kWidth * kHeight, 9);
+    vision::FindPerson(AsSeen(picture), mask.data());
+    EXPECT_TRUE(std::ranges::all_of(mask, [](uint8_t value) { return value == 0; }));
+
+    const DrawnPerson people[] = {{130, 60, 44, 2.6, {224, 172, 130}, {30, 25, 20}, {200, 180, 150}},
+                                  {250, 70, 30, 2.6, {160, 105, 72}, {30, 25, 20}, {40, 90, 60}}};
+    for (const DrawnPerson& person : people) Draw(picture, person);
+    const std::vector<vision::Box> faces = vision::FindFaces(AsSeen(picture), 4);
+    ASSERT_EQ(faces.size(), 2u);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_NEAR(faces[i].x + faces[i].width / 2.0, people[i].x, 3);
+        EXPECT_NEAR(faces[i].width, people[i].face_width, 3);
+        EXPECT_NEAR(faces[i].y + faces[i].height, people[i].y + people[i].FaceHeight() / 2, 5);
+    }
+    EXPECT_EQ(vision::FindFaces(AsSeen(picture), 1).size(), 1u);
+}
+
+constexpr int kScreenWidth = 512, kScreenHeight = 287;
+
+void Paste(const Picture& from, int left, int top, Picture& to) {
+    for (int y = 0; y < from.height; ++y) {
+        std::copy_n(from.Plane(0) + y * from.width, from.width, to.Plane(0) + (top + y) * to.width + left);
+    }
+}
+
+Picture MakePage(int letters) {
+    return MakeTextPage(kScreenWidth, kScreenHeight, letters);
+}
+Picture MakePageWithFilm(int time, int width, int height) {
+    Picture page = MakePage(600);
+    Paste(MakePicture(width, height, time), 40, 24, page);
+    return page;
+}
+
+TEST(Vision, TellsTextFromFilms) {
+    const struct {
+        const char* name;
+        std::function<Picture(int time)> draw;
+        double least_text, most_text, least_film, most_film;  // shares of the screen
+    } cases[] = {
+        {"empty", [](int) { return MakeEmptyPage(kScreenWidth, kScreenHeight); }, 0, 0, 0, 0},
+        {"page", [](int) { return MakePage(500); }, 0.5, 0.8, 0, 0},
+        {"typing", [](int time) { return MakePage(300 + time); }, 0.3, 0.5, 0, 0},
+        {"photo", [](int) { return MakePageWithFilm(1, 240, 140); }, 0.4, 0.9, 0, 0},
+        {"small film", [](int time) { return MakePageWithFilm(time, 160, 90); }, 0.4, 0.9, 0.03, 0.15},
+        {"large film", [](int time) { return MakePageWithFilm(time, 420, 240); }, 0, 0.4, 0.6, 0.9},
+        {"film", [](int time) { return MakePicture(kScreenWidth, kScreenHeight, time); }, 0, 0.01, 0.95, 1},
+    };
+    for (const auto& [name, draw, least_text, most_text, least_film, most_film] : cases) {
+        vision::CContentFinder finder;
+        for (int time = 0; time < 8; ++time) {
+            const Picture screen = draw(time);
+            const auto contents =
+                finder.Find({screen.Plane(0), kScreenWidth, kScreenHeight, kScreenWidth, 1}, 20);
+            EXPECT_LE(contents.size(), 20u);
+            double text = 0, film = 0;
+            for (const auto& [place, moves] : contents) {
+                EXPECT_LE(place.x + place.width, kScreenWidth);
+                EXPECT_LE(place.y + place.height, kScreenHeight);
+                (moves ? film : text) += place.width * place.height / double{kScreenWidth * kScreenHeight};
+            }
+            if (time == 0) continue;  // nothing has moved yet
+            EXPECT_TRUE(text >= least_text && text <= most_text) << name << " " << text;
+            EXPECT_TRUE(film >= least_film && film <= most_film) << name << " " << film;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace kivtest
