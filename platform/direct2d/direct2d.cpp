@@ -92,7 +92,9 @@ public:
     }
     void BeginDraw() override {
         m_state = m_dc ? S_OK : D2DERR_WRONG_STATE;
-        m_picture = Picture(m_part.right - m_part.left, m_part.bottom - m_part.top);
+        const int32_t width = m_part.right - m_part.left, height = m_part.bottom - m_part.top;
+        if (m_picture.canvas.width != width || m_picture.canvas.height != height)
+            m_picture = Picture(width, height);
     }
     void Clear(const D2D1_COLOR_F* color) override {
         const auto byte = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };

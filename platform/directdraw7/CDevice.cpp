@@ -12,6 +12,13 @@ HRESULT CDevice::GetCaps(D3DDEVICEDESC7* description) {
     return DD_OK;
 }
 
+bool CDevice::CanDraw(const CSurface& texture) const {
+    const bool is_square = texture.GetCanvas().width == texture.GetCanvas().height;
+    return texture.IsOfSameDisplay(*m_surface) &&
+           texture.Is(DDSCAPS_SYSTEMMEMORY) == (m_kind == IID_IDirect3DRGBDevice) &&
+           (is_square || (GetTextureCaps() & D3DPTEXTURECAPS_SQUAREONLY) == 0);
+}
+
 HRESULT CDevice::BeginScene() {
     if (const HRESULT state = m_surface->Begin("IDirect3DDevice7::BeginScene")) return state;
     return std::exchange(m_in_scene, true) ? E_FAIL : DD_OK;
@@ -35,7 +42,7 @@ HRESULT CDevice::SetTexture(DWORD, IDirectDrawSurface7* texture) {
 HRESULT CDevice::DrawPrimitive(D3DPRIMITIVETYPE type, DWORD vertex_format, void* vertices, DWORD count, DWORD) {
     if (const HRESULT state = m_surface->Begin("IDirect3DDevice7::DrawPrimitive")) return state;
     if (!m_in_scene || !m_texture || type != D3DPT_TRIANGLESTRIP ||
-        vertex_format != (D3DFVF_XYZRHW | D3DFVF_TEX1) || count != 4)
+        vertex_format != (D3DFVF_XYZRHW | D3DFVF_TEX1) || count != 4 || !CanDraw(*m_texture))
         return DDERR_INVALIDPARAMS;
     struct Vertex {
         float x, y, z, rhw, u, v;

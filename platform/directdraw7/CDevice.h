@@ -18,6 +18,7 @@ public:
 
 private:
     void* Find(REFIID id) override { return id == IID_IUnknown ? this : nullptr; }
+    bool CanDraw(const CSurface& texture) const;
 
     KivDrawingObject m_counted;
     const CLSID m_kind;

@@ -4,7 +4,7 @@
 
 class CDirectDraw final : public CObject<IDirectDraw7, IDirect3D7> {
 public:
-    explicit CDirectDraw(POINT origin) { m_display->origin = origin; }
+    explicit CDirectDraw(HMONITOR monitor) { m_display->monitor = monitor; }
 
     HRESULT CreateClipper(DWORD flags, IDirectDrawClipper** clipper, IUnknown* outer) override;
     HRESULT CreateSurface(DDSURFACEDESC2* description, IDirectDrawSurface7** surface, IUnknown* outer) override;

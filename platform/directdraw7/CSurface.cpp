@@ -62,6 +62,7 @@ HRESULT CSurface::Blt(RECT* target, IDirectDrawSurface7* source, RECT* part, DWO
     }
     auto& from = static_cast<CSurface&>(*source);
     if (from.CanBeLost() && from.m_losses != m_display->losses) return DDERR_SURFACELOST;
+    if (!IsOfSameDisplay(from)) return DDERR_INVALIDPARAMS;
     if (!from.Contains(*part)) return DDERR_INVALIDRECT;
     if (!IsSameFormat(from.m_description.ddpfPixelFormat, m_description.ddpfPixelFormat))
         return DDERR_UNSUPPORTED;
@@ -79,7 +80,10 @@ HRESULT CSurface::Blt(RECT* target, IDirectDrawSurface7* source, RECT* part, DWO
 HRESULT CSurface::BltToWindow(const RECT& target, const KivCanvas& source, const KivArea& part) const {
     if (!m_clipper) return DDERR_NOCLIPPERATTACHED;
     RECT place = target;
-    OffsetRect(&place, m_display->origin.x, m_display->origin.y);
+    MONITORINFO info{};
+    info.cbSize = sizeof(info);
+    if (m_display->monitor && GetMonitorInfoW(m_display->monitor, &info))
+        OffsetRect(&place, info.rcMonitor.left, info.rcMonitor.top);
     MapWindowPoints(nullptr, m_clipper->GetWindow(), reinterpret_cast<LPPOINT>(&place), 2);
     if (!KivIsDrawing()) return DD_OK;
     KivDrawOnWindow(m_clipper->GetWindow(), [&](const KivCanvas& window) {
@@ -107,11 +111,12 @@ HRESULT CSurface::GetSurfaceDesc(DDSURFACEDESC2* description) {
 
 HRESULT CSurface::Lock(RECT*, DDSURFACEDESC2* description, DWORD flags, HANDLE) {
     if (const HRESULT state = Begin("IDirectDrawSurface7::Lock")) return state;
-    if (description->dwSize != sizeof(*description) || !m_locked.empty()) return DDERR_INVALIDPARAMS;
+    if (description->dwSize != sizeof(*description) || m_is_locked) return DDERR_INVALIDPARAMS;
     const DDPIXELFORMAT& format = m_description.ddpfPixelFormat;
     const size_t bytes = format.dwRGBBitCount / 8;
     const size_t pitch = (m_description.dwWidth * bytes + 15) / 16 * 16;
     m_locked.resize(pitch * m_description.dwHeight);
+    m_is_locked = true;
     m_is_written = (flags & DDLOCK_READONLY) == 0;
     *description = m_description;
     description->lPitch = static_cast<LONG>(pitch);
@@ -126,17 +131,17 @@ HRESULT CSurface::Lock(RECT*, DDSURFACEDESC2* description, DWORD flags, HANDLE) 
 }
 
 HRESULT CSurface::Unlock(RECT*) {
-    const std::vector<uint8_t> rows = std::exchange(m_locked, {});
-    if (rows.empty()) return DDERR_INVALIDPARAMS;
+    if (!std::exchange(m_is_locked, false)) return DDERR_INVALIDPARAMS;
     const DDPIXELFORMAT& format = m_description.ddpfPixelFormat;
-    const size_t bytes = format.dwRGBBitCount / 8, pitch = rows.size() / m_description.dwHeight;
+    const size_t bytes = format.dwRGBBitCount / 8, pitch = m_locked.size() / m_description.dwHeight;
     for (size_t y = 0; m_is_written && KivIsDrawing() && y < m_description.dwHeight; y++) {
         for (size_t x = 0; x < m_description.dwWidth; x++) {
             uint32_t value = 0;
-            std::memcpy(&value, rows.data() + y * pitch + x * bytes, bytes);
+            std::memcpy(&value, m_locked.data() + y * pitch + x * bytes, bytes);
             m_pixels[y * m_description.dwWidth + x] = DecodePixel(format, value);
         }
     }
+    if (KivIsDrawing()) m_locked = {};  // so that sanitizers see who writes on
     return Begin("IDirectDrawSurface7::Unlock");
 }
 

@@ -41,6 +41,7 @@ public:
     const KivCanvas& GetCanvas() const { return m_canvas; }
     bool HasAlpha() const { return (m_description.ddpfPixelFormat.dwFlags & DDPF_ALPHAPIXELS) != 0; }
     bool Is(DWORD caps) const { return (m_description.ddsCaps.dwCaps & caps) == caps; }
+    bool IsOfSameDisplay(const CSurface& other) const { return m_display == other.m_display; }
     // What a call on this surface gives before it does anything.
     HRESULT Begin(const char* call) const;
 
@@ -57,6 +58,7 @@ private:
     std::vector<uint32_t> m_pixels;
     KivCanvas m_canvas;
     std::vector<uint8_t> m_locked;  // in its own format
+    bool m_is_locked = false;
     bool m_is_written = false;
     KivPtr<CClipper> m_clipper;
 };

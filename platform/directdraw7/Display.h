@@ -25,7 +25,7 @@ uint32_t EncodePixel(const DDPIXELFORMAT& format, uint32_t pixel);
 // One DirectDraw object's display.
 struct Display {
     DDPIXELFORMAT format = GetDisplayFormat();  // when the object was made
-    POINT origin{};                             // of its coordinates, on the desktop
+    HMONITOR monitor = nullptr;                 // where its coordinates begin; null: with the desktop
     std::atomic<uint32_t> losses{0};            // times that all video memory lost its pixels
 };
 

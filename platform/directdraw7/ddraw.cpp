@@ -29,13 +29,13 @@ HRESULT DirectDrawEnumerateExA(LPDDENUMCALLBACKEXA callback, LPVOID context, DWO
 HRESULT DirectDrawCreateEx(GUID* device, LPVOID* direct_draw, REFIID id, IUnknown*) {
     *direct_draw = nullptr;
     if (const uint32_t fault = KivTakeFault("DirectDrawCreateEx")) return static_cast<HRESULT>(fault);
-    POINT origin{};
+    HMONITOR monitor = nullptr;
     if (device) {
         const std::vector<KivMonitor> monitors = KivGetMonitors();
         size_t i = 0;
         while (i < monitors.size() && !(GetId(i) == *device)) i++;
         if (i == monitors.size()) return DDERR_INVALIDPARAMS;
-        origin = {monitors[i].place.left, monitors[i].place.top};
+        monitor = monitors[i].handle;
     }
-    return KivAdopt(new CDirectDraw(origin))->QueryInterface(id, direct_draw);
+    return KivAdopt(new CDirectDraw(monitor))->QueryInterface(id, direct_draw);
 }

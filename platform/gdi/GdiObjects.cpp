@@ -215,6 +215,8 @@ bool KivDrawOnDC(HDC dc, const std::function<void(const KivCanvas&)>& draw) {
     KivCanvas canvas = context->canvas;
     const auto held = objects.bitmaps.find(context->bitmap);
     if (held != objects.bitmaps.end()) canvas = held->second->GetCanvas();
+    uint32_t first_pixel = 0xFFFFFFFF;  // all that a new context in memory has
+    if (context->bitmap == kFirstBitmap) canvas = {reinterpret_cast<uint8_t*>(&first_pixel), 4, 1, 1};
     if (!canvas.top) return false;
     draw(canvas);
     return true;

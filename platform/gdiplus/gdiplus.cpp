@@ -51,11 +51,13 @@ KivArea GetArea(INT x, INT y, INT width, INT height) {
 Status Gdiplus::GdiplusStartup(ULONG_PTR* token, const GdiplusStartupInput* input, GdiplusStartupOutput*) {
     if (KivTakeFault("GdiplusStartup")) return GenericError;
     if (!token || !input || input->GdiplusVersion != 1) return InvalidParameter;
-    *token = ++g_users;
+    g_users++;
+    *token = reinterpret_cast<ULONG_PTR>(new KivDrawingObject);
     return Ok;
 }
 
-void Gdiplus::GdiplusShutdown(ULONG_PTR) {
+void Gdiplus::GdiplusShutdown(ULONG_PTR token) {
+    delete reinterpret_cast<KivDrawingObject*>(token);
     g_users--;
 }
 

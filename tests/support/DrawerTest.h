@@ -125,6 +125,23 @@ protected:
         }
     }
 
+    // Each scene differs from the one before in one thing alone.
+    void ExpectFollowsEveryChange(torva::CDraw& drawer, bool into_host_dc) {
+        RenderCase scenes[] = {{64, 48, 64, 48}, {64, 48, 64, 48}, {64, 36, 64, 48},
+                               {64, 36, 64, 70}, {50, 36, 64, 70}, {50, 36, 80, 70}};
+        scenes[1].flip = true;
+        for (const RenderCase& scene : scenes) {
+            SCOPED_TRACE(Tell(scene));
+            Resize(scene.window_width, scene.window_height);
+            RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, scene.frame_width, scene.frame_height);
+            if (scene.flip) frame.type = zel::ZelBGR24Flip;  // it lies on its head
+            const HDC dc = into_host_dc ? GetDC(m_window) : nullptr;
+            EXPECT_EQ(Draw(drawer, frame, GetClient(), dc), torva::KIV_DRAWN);
+            if (dc) ReleaseDC(m_window, dc);
+            EXPECT_TRUE(ShowsScene(TakePicture(), scene, 3, GetBlur(scene)));
+        }
+    }
+
     // Several renderers, each with a window and a thread of its own.
     void ExpectNoneDisturbsAnother(std::unique_ptr<torva::CDraw> (*make)(HWND window), bool into_host_dc) {
         std::atomic<int> right{0};

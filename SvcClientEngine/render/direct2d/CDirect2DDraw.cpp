@@ -50,9 +50,7 @@ bool CDirect2DDraw::Init(HWND, IDrawHelper*) {
         KivLogThis(0, "[CDirect2DDraw::Init] D2D1CreateFactory Failed! hr = ", hr);
         return false;
     }
-    if (MakeTarget()) return true;
-    m_factory.Reset();
-    return false;
+    return MakeTarget();
 }
 
 bool CDirect2DDraw::MakeTarget() {

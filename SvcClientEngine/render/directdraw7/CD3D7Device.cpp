@@ -61,10 +61,7 @@ bool CD3D7Device::Open(HMONITOR monitor) {
         KivLog(0, "QueryInterface IID_IDirect3D7 failed! errorcode = ", hr);
         return false;
     }
-    MONITORINFO place{};
-    place.cbSize = sizeof(place);
-    m_origin = {};
-    if (is_own && GetMonitorInfoW(monitor, &place)) m_origin = {place.rcMonitor.left, place.rcMonitor.top};
+    m_has_own_origin = is_own;
     m_monitor = monitor;
     return true;
 }
@@ -125,7 +122,10 @@ bool CD3D7Device::CanMirror(uint32_t effects) const {
 
 RECT CD3D7Device::ToDevice(const RECT& on_screen) const {
     RECT moved = on_screen;
-    OffsetRect(&moved, -m_origin.x, -m_origin.y);
+    MONITORINFO info{};
+    info.cbSize = sizeof(info);
+    if (m_has_own_origin && GetMonitorInfoW(m_monitor, &info))
+        OffsetRect(&moved, -info.rcMonitor.left, -info.rcMonitor.top);
     return moved;
 }
 

@@ -31,7 +31,7 @@ private:
     bool TestCapabilities();
 
     HMONITOR m_monitor = nullptr;
-    POINT m_origin{};  // of the device's coordinates, on the desktop
+    bool m_has_own_origin = false;  // its coordinates begin where the monitor does, not the desktop
     uint32_t m_mirrors = 0;
     KivPtr<IDirectDraw7> m_direct_draw;
     KivPtr<IDirect3D7> m_direct_3d;

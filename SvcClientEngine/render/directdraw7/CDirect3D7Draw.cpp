@@ -123,6 +123,7 @@ bool CDirect3D7Draw::DrawBkgnd(HDC, const RECT* target) {
     for (int attempt = 0; attempt < 2; attempt++) {
         if (!PrepareCanvas(*target)) return false;
         HRESULT hr = FillBackground();
+        if (FAILED(hr)) KivLog(0, "FillBkgnd failed! errorcode = ", hr);
         if (SUCCEEDED(hr)) hr = DrawPictures(m_canvas, false);
         if (SUCCEEDED(hr)) hr = Show();
         if (hr != DDERR_SURFACELOST) return SUCCEEDED(hr);
@@ -171,8 +172,12 @@ bool CDirect3D7Draw::PrepareCanvas(const RECT& target) {
     if (!m_primary) m_primary = m_device.CreatePrimary(m_window);
     if (!m_primary) return false;
     const bool has_pictures = HasPictures(false) || m_background.bktype == KivBackground::kPicture;
-    return m_canvas.Prepare(m_device, D3D7Memory::kVideo, KivWidth(target), KivHeight(target), has_pictures) !=
-           D3D7Content::kNone;
+    const LONG width = KivWidth(target), height = KivHeight(target);
+    // Where there was no room in video memory, it is tried again only with the next size.
+    const bool stays =
+        m_canvas.IsIn(D3D7Memory::kSystem) && KivIsSameRect(m_canvas.GetArea(), {0, 0, width, height});
+    return m_canvas.Prepare(m_device, stays ? D3D7Memory::kSystem : D3D7Memory::kVideo, width, height,
+                            has_pictures) != D3D7Content::kNone;
 }
 
 bool CDirect3D7Draw::PrepareKeptFrame(const RECT& area) {

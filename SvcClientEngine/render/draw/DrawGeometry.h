@@ -16,7 +16,7 @@ inline LONG KivHeight(const RECT& rect) {
     return rect.bottom - rect.top;
 }
 inline bool KivIsEmpty(const RECT& rect) {
-    return KivWidth(rect) <= 0 || KivHeight(rect) <= 0;
+    return rect.right <= rect.left || rect.bottom <= rect.top;
 }
 inline bool KivIsSameRect(const RECT& a, const RECT& b) {
     return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;

@@ -1,7 +1,9 @@
 #include "HostBitmap.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "KivLog.h"
 
@@ -10,6 +12,7 @@ namespace torva {
 namespace {
 
 constexpr int32_t kLargestSide = 16384;
+constexpr uint32_t kOpaque = 0xFF000000;
 
 BITMAPINFO DescribeRows(int32_t width, int32_t height, WORD bits) {
     BITMAPINFO info{};
@@ -25,24 +28,40 @@ size_t GetPitch(int32_t width, uint32_t bits) {
     return (static_cast<size_t>(width) * bits + 31) / 32 * 4;
 }
 
-// A header, a table of colours and the rows behind it, of 24 or 32 bits.
+// One pixel of a row, 0xAARRGGBB. Those of 8 bits and less are numbers in the table of colours.
+uint32_t ReadPixel(const uint8_t* row, int32_t x, uint32_t bits, const uint8_t* colors) {
+    const size_t first_bit = static_cast<size_t>(x) * bits;
+    const uint8_t* pixel = row + first_bit / 8;
+    if (bits == 16) {
+        const uint32_t value = pixel[0] | pixel[1] << 8;
+        const auto widen = [](uint32_t part) { return (part & 31) << 3 | (part & 31) >> 2; };
+        return kOpaque | widen(value >> 10) << 16 | widen(value >> 5) << 8 | widen(value);
+    }
+    if (bits <= 8) pixel = colors + 4 * (*pixel >> (8 - bits - first_bit % 8) & ((1u << bits) - 1));
+    const uint32_t alpha = bits == 32 ? uint32_t{pixel[3]} << 24 : kOpaque;
+    return pixel[0] | pixel[1] << 8 | pixel[2] << 16 | alpha;
+}
+
+// A header, behind it a colour for each number that a pixel of up to 8 bits can have, and the rows.
 KivBitmapBits ReadPackedBits(const void* packed) {
     BITMAPINFOHEADER header;
     std::memcpy(&header, packed, sizeof(header));
-    const int32_t height = std::abs(header.biHeight);
-    if (header.biCompression != BI_RGB || (header.biBitCount != 24 && header.biBitCount != 32) ||
-        header.biWidth <= 0 || height <= 0 || header.biWidth > kLargestSide || height > kLargestSide)
+    const uint32_t bit_count = header.biBitCount;
+    const int64_t height = std::abs(int64_t{header.biHeight});
+    constexpr uint32_t kBitCounts[] = {1, 4, 8, 16, 24, 32};
+    if (header.biSize < sizeof(header) || header.biCompression != BI_RGB ||
+        std::find(std::begin(kBitCounts), std::end(kBitCounts), bit_count) == std::end(kBitCounts) ||
+        header.biWidth <= 0 || height == 0 || header.biWidth > kLargestSide || height > kLargestSide)
         return {};
-    const size_t pitch = GetPitch(header.biWidth, header.biBitCount), bytes = header.biBitCount / 8;
-    const uint8_t* const rows = static_cast<const uint8_t*>(packed) + header.biSize;
-    KivBitmapBits bits{header.biWidth, height, header.biBitCount == 32, {}};
+    const uint8_t* const colors = static_cast<const uint8_t*>(packed) + header.biSize;
+    const uint8_t* const rows = colors + (bit_count <= 8 ? size_t{4} << bit_count : 0);
+    const size_t pitch = GetPitch(header.biWidth, bit_count);
+    KivBitmapBits bits{header.biWidth, static_cast<int32_t>(height), bit_count == 32, {}};
     bits.pixels.reserve(static_cast<size_t>(header.biWidth) * static_cast<size_t>(height));
-    for (int32_t y = 0; y < height; y++) {
-        const uint8_t* pixel = rows + pitch * static_cast<size_t>(header.biHeight > 0 ? height - 1 - y : y);
-        for (int32_t x = 0; x < header.biWidth; x++, pixel += bytes) {
-            const uint32_t alpha = bits.has_alpha ? pixel[3] : 255;
-            bits.pixels.push_back(pixel[0] | pixel[1] << 8 | pixel[2] << 16 | alpha << 24);
-        }
+    for (int64_t y = 0; y < height; y++) {
+        const uint8_t* const row = rows + pitch * static_cast<size_t>(header.biHeight > 0 ? height - 1 - y : y);
+        for (int32_t x = 0; x < header.biWidth; x++)
+            bits.pixels.push_back(ReadPixel(row, x, bit_count, colors));
     }
     return bits;
 }
@@ -76,7 +95,7 @@ KivBitmapBits KivReadBitmap(HBITMAP bitmap) {
         return {};
     }
     if (!bits.has_alpha)
-        for (uint32_t& pixel : bits.pixels) pixel |= 0xFF000000;
+        for (uint32_t& pixel : bits.pixels) pixel |= kOpaque;
     return bits;
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "BgraRow.h"
+#include "CpuFeatures.h"
 #include "DrawGeometry.h"
 
 namespace torva {
@@ -33,7 +35,17 @@ void CopyRows(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, pt
     }
 }
 
-void WriteBgra(const uint8_t* from, uint8_t* to, uint32_t width) {
+template <class Pack>
+void Write16Bits(const uint8_t* from, uint8_t* to, uint32_t width, Pack pack) {
+    for (uint32_t x = 0; x < width; x++, from += 3, to += 2) {
+        const auto pixel = static_cast<uint16_t>(pack(from[0], from[1], from[2]));
+        std::memcpy(to, &pixel, 2);
+    }
+}
+
+}  // namespace
+
+void WriteBgraPlain(const uint8_t* from, uint8_t* to, uint32_t width) {
     constexpr uint32_t kOpaque = 0xFF000000;
     uint32_t pixel;
     // Reads a byte of the next one too, which the last doesn't have.
@@ -46,16 +58,6 @@ void WriteBgra(const uint8_t* from, uint8_t* to, uint32_t width) {
     pixel = from[0] | from[1] << 8 | from[2] << 16 | kOpaque;
     std::memcpy(to, &pixel, 4);
 }
-
-template <class Pack>
-void Write16Bits(const uint8_t* from, uint8_t* to, uint32_t width, Pack pack) {
-    for (uint32_t x = 0; x < width; x++, from += 3, to += 2) {
-        const auto pixel = static_cast<uint16_t>(pack(from[0], from[1], from[2]));
-        std::memcpy(to, &pixel, 2);
-    }
-}
-
-}  // namespace
 
 std::span<const uint32_t> GetCompatibleFourCC(uint32_t fourcc) {
     if (fourcc == kI420 || fourcc == kYV12) return kPlanar;
@@ -135,9 +137,10 @@ void BltBGR(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, ptrd
         CopyRows(source, source_pitch, target, target_pitch, bytes, height);
         return;
     }
+    const auto write_bgra = (KivCPUFeatureDetect() & kCpuSSSE3) != 0 ? WriteBgraSsse3 : WriteBgraPlain;
     for (uint32_t y = 0; y < height; y++) {
         if (form == KivRgbRows::kBgra) {
-            WriteBgra(source, target, width);
+            write_bgra(source, target, width);
         } else if (form == KivRgbRows::kRgb565) {
             Write16Bits(source, target, width, [](uint32_t b, uint32_t g, uint32_t r) {
                 return (r & 0xF8) << 8 | (g & 0xFC) << 3 | b >> 3;

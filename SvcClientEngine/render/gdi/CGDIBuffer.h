@@ -12,12 +12,15 @@ public:
     CGDIBuffer& operator=(const CGDIBuffer&) = delete;
     ~CGDIBuffer() { Release(); }
 
-    void Prepare(HDC reference, LONG width, LONG height);
+    // False: the system has no room for it now. The next call tries again.
+    bool Prepare(HDC reference, LONG width, LONG height);
     void Release();
     HDC GetDC() const { return m_dc; }
     void SetStretchMode(int mode);
 
 private:
+    void ReleaseSection();
+
     HDC m_dc = nullptr;
     HGDIOBJ m_first_bitmap = nullptr;  // was in the context when it was made, and goes back before it ends
     KivBitmap m_section;

@@ -75,8 +75,10 @@ int32_t CGDIDraw::Draw(const uint8_t* frame, const BITMAPINFOHEADER* description
     if (!out.Get()) return KIV_DRAWN;
 
     const LONG width = KivWidth(*target), height = KivHeight(*target);
-    m_canvas.Prepare(out.Get(), width, height);
-    m_frame.Prepare(out.Get(), KivWidth(*source), KivHeight(*source));
+    // Without them the window keeps what it shows, until the next picture.
+    if (!m_canvas.Prepare(out.Get(), width, height) ||
+        !m_frame.Prepare(out.Get(), KivWidth(*source), KivHeight(*source)))
+        return KIV_DRAWN;
     const auto [shown, placed] = AdjustRectsForAspectRatio(m_placing, *source, {0, 0, width, height}, 0);
     UnpackFrame(frame, *description, *source, shown);
     DrawPictures(m_frame.GetDC(), KivWidth(*source), KivHeight(*source), true);
@@ -93,7 +95,7 @@ bool CGDIDraw::DrawBkgnd(HDC dc, const RECT* target) {
     const CTargetDC out(m_window, dc);
     if (!out.Get()) return true;
     const LONG width = KivWidth(*target), height = KivHeight(*target);
-    m_canvas.Prepare(out.Get(), width, height);
+    if (!m_canvas.Prepare(out.Get(), width, height)) return true;
     FillBackground(width, height);
     DrawPictures(m_canvas.GetDC(), width, height, false);
     BitBlt(out.Get(), target->left, target->top, width, height, m_canvas.GetDC(), 0, 0, SRCCOPY);
@@ -104,9 +106,10 @@ bool CGDIDraw::DrawBkgnd(HDC dc, const RECT* target) {
 void CGDIDraw::ChooseStretchMode(const RECT& source, const RECT& placed) {
     const int64_t width = KivWidth(source), height = KivHeight(source);
     const int64_t area = int64_t{KivWidth(placed)} * KivHeight(placed);
-    const int64_t smaller = std::min(width, height);
-    const int64_t enlarged = smaller >= 720 ? 1 : 4;
-    const int mode = smaller < 360 || area < enlarged * width * height ? HALFTONE : COLORONCOLOR;
+    const auto [smaller, larger] = std::minmax(width, height);
+    const bool is_large = smaller >= 720, is_medium = smaller >= 360 && larger < 720;
+    const int64_t limit = width * height * (is_large ? 1 : 4);
+    const int mode = (is_large || is_medium) && area >= limit ? COLORONCOLOR : HALFTONE;
     if (mode == m_stretch_mode) return;
     m_stretch_mode = mode;
     m_canvas.SetStretchMode(mode);
@@ -153,9 +156,10 @@ void CGDIDraw::FillBackground(LONG width, LONG height) {
         KivLog(0, "CGDIDraw::FillBkgnd(),CreateCompatibleDC failed.errorcode=", GetLastError());
         return;
     }
-    const HGDIOBJ before = SelectObject(memory, bitmap);
-    StretchBlt(dc, 0, 0, width, height, memory, 0, 0, description.bmWidth, description.bmHeight, SRCCOPY);
-    SelectObject(memory, before);
+    if (const HGDIOBJ before = SelectObject(memory, bitmap)) {
+        StretchBlt(dc, 0, 0, width, height, memory, 0, 0, description.bmWidth, description.bmHeight, SRCCOPY);
+        SelectObject(memory, before);
+    }
     DeleteDC(memory);
 }
 

@@ -1,5 +1,6 @@
 #include <random>
 
+#include "AllocationCount.h"
 #include "CDraw.h"
 #include "DrawerTest.h"
 #include "KivFaults.h"
@@ -56,6 +57,10 @@ TEST_F(Direct3D7Draw, ShowsTheSceneInEveryPlacement) {
             if (HasFailure()) return;
         }
     }
+}
+
+TEST_F(Direct3D7Draw, FollowsEveryChange) {
+    ExpectFollowsEveryChange(*m_drawer, false);
 }
 
 // The mode changes under the drawer, which starts afresh.
@@ -128,6 +133,13 @@ TEST_F(Direct3D7Draw, FollowsTheWindowToAnotherMonitor) {
     }
     MoveWindow(m_window, 700, 20, 64, 48, FALSE);
     EXPECT_EQ(Redraw(64, 48), KIV_DRAW_NEEDS_PICTURE) << "the other monitor has none";
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    KivTesting::SetMonitors({{0, 0, 640, 480, 0}, {640, 0, 800, 600, 1}}, {"one", "two"});
+    m_drawer->SetEffect(KIV_DRAW_MIRROR);
+    RenderCase mirrored = scene;
+    mirrored.mirror = true;
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    EXPECT_TRUE(Shows(mirrored)) << "the monitor was moved";
     MoveWindow(m_window, 5000, 20, 64, 48, FALSE);
     EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN) << "nobody sees it";
 }
@@ -146,6 +158,13 @@ TEST_F(Direct3D7Draw, AnswersWhatTheRendererHasToDo) {
     Resize(30, 90);
     EXPECT_EQ(Redraw(64, 48), KIV_DRAW_NEEDS_PICTURE);
     EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    m_drawer->SetAspectRatioMode(KIV_DRAW_USER);
+    m_drawer->SetRects({0, 0, 40, 30}, {});
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    m_drawer->SetRects({8, 0, 48, 30}, {});
+    EXPECT_EQ(Redraw(64, 48), KIV_DRAW_NEEDS_PICTURE) << "nor one of the same size";
+    m_drawer->SetRects({0, 0, 40, 30}, {});
+    EXPECT_EQ(Redraw(64, 48), KIV_DRAWN);
     m_drawer->ReleaseFrameResources();
     EXPECT_EQ(Redraw(64, 48), KIV_DRAW_NEEDS_PICTURE);
 
@@ -182,6 +201,9 @@ TEST_F(Direct3D7Draw, MakesDoWithSystemMemory) {
     EXPECT_NE(KivTesting::TakeLog().find("CreateOffScreenSurface(BackBuffer) on video memory failed!"),
               std::string::npos);
     EXPECT_TRUE(Shows(scene)) << "textures have to change their memory too";
+    KivTesting::KeepLog(2);
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    EXPECT_EQ(KivTesting::TakeLog().find("Surface is created"), std::string::npos) << "once is enough";
     Resize(64, 48);
     scene.window_width = 64;
     scene.window_height = 48;
@@ -248,6 +270,12 @@ TEST_F(Direct3D7Draw, PicturesLookAsTheirKindSays) {
     EXPECT_EQ(GetPixel(35, 5), 0x808080u) << "of the colour that isn't drawn";
     EXPECT_EQ(GetPixel(45, 5), 0x00FF00u);
     EXPECT_EQ(GetPixel(55, 5), 0x808080u) << "the deleted one costs nobody anything";
+    m_drawer->AddPicture(2, place(two.get(), 30, 20, 0x00FF00));
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    EXPECT_EQ(GetPixel(35, 5), 0x0000FFu);
+    EXPECT_EQ(GetPixel(45, 5), 0x808080u) << "now this is the colour that isn't drawn";
+
+    m_drawer = CreateDirect3D7Draw(m_window, nullptr);
 
     m_drawer->SetBkgnd(
         {.bktype = KivBackground::kPicture, .picture = {KivPictureReference::kBitmap, two.get()}});
@@ -255,9 +283,23 @@ TEST_F(Direct3D7Draw, PicturesLookAsTheirKindSays) {
     EXPECT_TRUE(m_drawer->DrawBkgnd(nullptr, &target));
     EXPECT_EQ(GetPixel(10, 40), 0x0000FFu);
     EXPECT_EQ(GetPixel(50, 40), 0x00FF00u);
+    m_drawer->SetBkgnd(
+        {.bktype = KivBackground::kPicture, .picture = {KivPictureReference::kBitmap, MakeBitmap(0xABCDEF)}});
+    EXPECT_TRUE(m_drawer->DrawBkgnd(nullptr, &target));
+    EXPECT_EQ(GetPixel(10, 40), 0xABCDEFu);
     m_drawer->SetBkgnd({.color = 0x332211});
     EXPECT_TRUE(m_drawer->DrawBkgnd(nullptr, &target));
     EXPECT_EQ(GetPixel(10, 40), 0x112233u);
+}
+
+TEST_F(Direct3D7Draw, TakesNoMemoryForAFurtherPicture) {
+    KivTesting::SwitchDrawing(false);
+    Resize(1280, 720);
+    const RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 1280, 720);
+    EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    const uint64_t before = GetLargeAllocationCount();
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
+    EXPECT_EQ(GetLargeAllocationCount(), before);
 }
 
 TEST_F(Direct3D7Draw, DoesntDisturbAnother) {

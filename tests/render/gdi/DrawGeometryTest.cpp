@@ -152,6 +152,7 @@ TEST(DrawGeometry, PlacesPictures) {
         {KIV_X1_FROM_RIGHT | KIV_X2_FROM_RIGHT, 110, 10, 10, 60, {530, 10, 630, 60}},
         {KIV_Y1_FROM_BOTTOM | KIV_Y2_FROM_BOTTOM, 10, 60.9f, 110, 10, {10, 300, 110, 350}},
         {KIV_X2_FROM_RIGHT | KIV_Y2_FROM_BOTTOM, 10, 20, 10, 20, {10, 20, 630, 340}},
+        {KIV_FRACTIONS, 0, 0, 0.5f, 1, {0, 0, 320, 360}},
         {KIV_FRACTIONS, 0.5f, 0.25f, 2, 0.5f, {320, 90, 420, 180}},
         {KIV_FRACTIONS, 2, 2, 0.5f, 2, {220, 0, 320, 50}},
         {KIV_FRACTIONS | KIV_X1_FROM_RIGHT, 2, 2, 2, 1, {0, 310, 100, 360}},

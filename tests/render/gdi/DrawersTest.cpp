@@ -1,5 +1,6 @@
 #include "DrawerTest.h"
 
+#include "AllocationCount.h"
 #include "CDraw.h"
 
 using namespace torva;
@@ -60,6 +61,10 @@ TEST_P(Drawers, ShowTheSceneInEveryPlacement) {
     }
 }
 
+TEST_P(Drawers, FollowEveryChange) {
+    ExpectFollowsEveryChange(*GetParam().make(m_window), GetParam().into_host_dc);
+}
+
 TEST_P(Drawers, StayInsideTheTarget) {
     const Kind& kind = GetParam();
     const auto drawer = kind.make(m_window);
@@ -76,7 +81,7 @@ TEST_P(Drawers, StayInsideTheTarget) {
         const HDC dc = GetDC(m_window);
         Paint(dc, kAround);
         EXPECT_EQ(Draw(*drawer, MakeRenderFrame(zel::ZelBGR24, 64, 48), target, dc), KIV_DRAWN);
-        ReleaseDC(m_window, dc);
+        EXPECT_TRUE(ReleaseDC(m_window, dc)) << "it is the host's";
 
         const std::vector<uint32_t> picture = TakePicture();
         std::vector<uint32_t> inside;
@@ -107,10 +112,29 @@ TEST_P(Drawers, RefuseWhatTheyCantDraw) {
     EXPECT_EQ(drawer->Draw(frame.data.data(), &description, dc, &source, &reversed), KIV_DRAWN);
     description.biCompression = KivFourCC("I420");
     EXPECT_EQ(drawer->Draw(frame.data.data(), &description, dc, &source, &target), KIV_DRAW_TYPE_REFUSED);
+    if (!kind.has_alpha) {
+        description.biCompression = BI_RGB;
+        description.biBitCount = 32;
+        EXPECT_EQ(drawer->Draw(frame.data.data(), &description, dc, &source, &target), KIV_DRAW_TYPE_REFUSED);
+    }
     EXPECT_TRUE(drawer->IsFourCCSupported(0));
     EXPECT_FALSE(drawer->IsFourCCSupported(KivFourCC("NV12")));
     ReleaseDC(m_window, dc);
     for (const uint32_t pixel : TakePicture()) ASSERT_EQ(pixel, 0xFF000000) << "something was drawn";
+}
+
+TEST_P(Drawers, TakeNoMemoryForAFurtherPicture) {
+    const Kind& kind = GetParam();
+    const auto drawer = kind.make(m_window);
+    KivTesting::SwitchDrawing(false);
+    Resize(1280, 720);
+    const RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 1280, 720);
+    const HDC dc = GetDC(m_window);
+    EXPECT_EQ(Draw(*drawer, frame, GetClient(), dc), KIV_DRAWN);
+    const uint64_t before = GetLargeAllocationCount();
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Draw(*drawer, frame, GetClient(), dc), KIV_DRAWN);
+    EXPECT_EQ(GetLargeAllocationCount(), before);
+    ReleaseDC(m_window, dc);
 }
 
 TEST_P(Drawers, DontDisturbOneAnother) {

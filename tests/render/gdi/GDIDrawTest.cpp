@@ -61,6 +61,10 @@ TEST_F(GDIDraw, PicturesLookAsTheirKindSays) {
     reversed.x2 = -5;
     m_drawer->AddPicture(9, reversed);
     gone.reset();
+    const HDC elsewhere = CreateCompatibleDC(nullptr);
+    const HBITMAP held = MakeBitmap(0x00FF00);
+    const HGDIOBJ before = SelectObject(elsewhere, held);
+    m_drawer->AddPicture(10, Place(held, 10, 30));
 
     const RenderFrame frame = MakeGreyFrame();
     Draw(*m_drawer, frame, GetClient());
@@ -77,6 +81,7 @@ TEST_F(GDIDraw, PicturesLookAsTheirKindSays) {
         {47, 15, 0x0000FF, "the higher number lies above"},
         {55, 35, 0x808080, "removed"},
         {2, 35, 0x808080, "an empty place"},
+        {15, 35, 0x808080, "somebody has it in his device context"},
     };
     for (const auto& pixel : expected) EXPECT_EQ(GetPixel(pixel.x, pixel.y), pixel.color) << pixel.what;
 
@@ -87,6 +92,8 @@ TEST_F(GDIDraw, PicturesLookAsTheirKindSays) {
     Draw(*m_drawer, frame, GetClient());
     EXPECT_EQ(GetPixel(15, 5), 0x1122EEu);
     GlobalFree(memory);
+    SelectObject(elsewhere, before);
+    DeleteDC(elsewhere);
 }
 
 TEST_F(GDIDraw, PicturesOnTheFrameGoWithIt) {
@@ -121,14 +128,46 @@ TEST_F(GDIDraw, BackgroundAloneHasThePicturesOfTheWindow) {
     EXPECT_EQ(GetPixel(60, 40), 0x445566u);
 }
 
+TEST_F(GDIDraw, AFailureCostsOnePictureAndShowsNoOther) {
+    const RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 48, 36),
+                      next = MakeRenderFrame(zel::ZelBGR24, 32, 24);
+    for (const char* call : {"GetDC", "CreateCompatibleDC", "CreateDIBSection", "BitBlt"}) {
+        SCOPED_TRACE(call);
+        m_drawer = CreateGDIDraw(m_window, nullptr);
+        for (const RenderFrame* shown : {&frame, &next}) {
+            const auto before = TakePicture();
+            KivTesting::FailNext(call, 8);
+            EXPECT_EQ(Draw(*m_drawer, *shown, GetClient()), KIV_DRAWN);
+            // Its device context is there already.
+            const bool hit = shown == &frame || std::string(call) != "CreateCompatibleDC";
+            EXPECT_EQ(TakePicture() == before, hit);
+            KivTesting::FailNext(call, 0, 0);
+            EXPECT_EQ(Draw(*m_drawer, *shown, GetClient()), KIV_DRAWN);
+            const RenderCase scene{shown->width, shown->height, 64, 48};
+            EXPECT_TRUE(ShowsScene(TakePicture(), scene, 3, GetBlur(scene)));
+        }
+    }
+    const RECT client = GetClient();
+    Resize(70, 50);
+    KivTesting::FailNext("CreateDIBSection", 8);
+    EXPECT_TRUE(m_drawer->DrawBkgnd(nullptr, &client));
+}
+
 TEST_F(GDIDraw, ScalesFinelyWhereItShows) {
     const struct {
         int width, height, window_width, window_height;
         bool finely;
     } cases[] = {
-        {1280, 720, 640, 360, true}, {1280, 720, 1920, 1080, false}, {480, 360, 1920, 1080, false},
-        {480, 360, 800, 600, true},  {320, 240, 1920, 1080, true},
+        {1280, 720, 640, 360, true},  {1280, 720, 1920, 1080, false}, {480, 360, 1920, 1080, false},
+        {480, 360, 800, 600, true},   {320, 240, 1920, 1080, true},   {1280, 720, 1280, 720, false},
+        {960, 540, 1920, 1080, true},
     };
+    // Black and white columns become grey ones from the first picture on.
+    RenderFrame columns = MakeRenderFrame(zel::ZelBGR24, 128, 48);
+    for (size_t i = 0; i < columns.data.size(); ++i) columns.data[i] = i / 3 % 2 == 0 ? 0 : 255;
+    Draw(*m_drawer, columns, GetClient());
+    EXPECT_NEAR(GetPixel(30, 20) & 0xFF, 127, 2);
+
     KivTesting::SwitchDrawing(false);
     bool finely = true;
     for (const auto& scene : cases) {

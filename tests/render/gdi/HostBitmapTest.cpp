@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "KivScreen.h"
 #include "KivTesting.h"
 
@@ -53,6 +55,51 @@ TEST_F(HostBitmap, IsReadUprightWhoeverHasIt) {
     const KivBitmap plain(CreateCompatibleBitmap(nullptr, 3, 1));
     EXPECT_EQ(KivReadBitmap(plain.get()), (KivBitmapBits{3, 1, false, {0xFF000000, 0xFF000000, 0xFF000000}}));
     DeleteDC(memory);
+}
+
+// Behind the header lies a colour for each number that small pixels can have, whatever the header says of them.
+TEST_F(HostBitmap, IsReadFromPackedRowsOfEveryDepth) {
+    const struct {
+        WORD bits;
+        std::vector<uint8_t> row;  // of three pixels
+        std::vector<uint32_t> pixels;
+    } cases[] = {
+        {1, {0b10100000, 0, 0, 0}, {0xFF000101, 0xFF000000, 0xFF000101}},
+        {4, {0x2F, 0x10, 0, 0}, {0xFF000202, 0xFF000F0F, 0xFF000101}},
+        {8, {2, 255, 1, 0}, {0xFF000202, 0xFF00FFFF, 0xFF000101}},
+        {16, {0x00, 0x7C, 0xE0, 0x03, 0x1F, 0x00, 0, 0}, {0xFFFF0000, 0xFF00FF00, 0xFF0000FF}},
+        {24, {1, 2, 3, 4, 5, 6, 7, 8, 9, 0, 0, 0}, {0xFF030201, 0xFF060504, 0xFF090807}},
+        {32, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, {0x04030201, 0x08070605, 0x0C0B0A09}},
+    };
+    for (const auto& c : cases) {
+        for (const LONG height : {2, -2}) {
+            SCOPED_TRACE(testing::Message() << c.bits << " bits, height " << height);
+            BITMAPINFOHEADER header{sizeof(header), 3, height, 1, c.bits, BI_RGB, 0, 0, 0, 0, 0};
+            const auto pack = [&] {
+                std::vector<uint8_t> packed(sizeof(header));
+                std::memcpy(packed.data(), &header, sizeof(header));
+                for (int i = 0; c.bits <= 8 && i < 1 << c.bits; i++)
+                    packed.insert(packed.end(), {static_cast<uint8_t>(i), static_cast<uint8_t>(i), 0, 0});
+                const std::vector<uint8_t> other(c.row.size());
+                for (const bool first : {true, false})
+                    packed.insert(packed.end(), first == (height < 0) ? c.row.begin() : other.begin(),
+                                  first == (height < 0) ? c.row.end() : other.end());
+                return packed;
+            };
+            const auto read = [](std::vector<uint8_t> packed) {
+                return KivReadPicture({KivPictureReference::kPackedBits, packed.data()});
+            };
+            const KivBitmapBits bits = read(pack());
+            ASSERT_EQ(bits.pixels.size(), 6u);
+            EXPECT_EQ(std::vector(bits.pixels.begin(), bits.pixels.begin() + 3), c.pixels);
+            EXPECT_EQ(bits.pixels[3], c.bits == 32 ? 0 : 0xFF000000);
+            EXPECT_EQ(bits.has_alpha, c.bits == 32);
+            header.biCompression = 1;
+            EXPECT_TRUE(read(pack()).pixels.empty()) << "compressed";
+            header = {};
+            EXPECT_TRUE(read(pack()).pixels.empty()) << "no header";
+        }
+    }
 }
 
 TEST_F(HostBitmap, ThatCantBeReadGivesNothing) {

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "BgraRow.h"
+#include "CpuFeatures.h"
 #include "DrawGeometry.h"
 
 using namespace torva;
@@ -82,6 +84,23 @@ TEST(PixelCopies, GiveRgbInEveryForm) {
               (Bytes{0x08, 0x04, 0, 0, 0, 0, 0x10, 0x88, 0xF8, 255, 255, 255}));
     EXPECT_EQ(copy(KivRgbRows::kRgb565, 4, false), (Bytes{0x42, 0xFC, 0xFF, 0xFF, 0x21, 0x00, 0x00, 0x00}));
     EXPECT_EQ(copy(KivRgbRows::kRgb555, 4, false), (Bytes{0x22, 0xFE, 0xFF, 0xFF, 0x01, 0x80, 0x00, 0x80}));
+}
+
+TEST(PixelCopies, GiveTheSameBgraOnEveryProcessor) {
+    for (uint32_t width = 0; width < 40; width++) {
+        std::vector<uint8_t> row(size_t{3} * width), expected, plain(size_t{4} * width),
+            vector(size_t{4} * width);
+        for (size_t i = 0; i < row.size(); i++) {
+            row[i] = static_cast<uint8_t>(i * 37 + width);
+            expected.push_back(row[i]);
+            if (i % 3 == 2) expected.push_back(255);
+        }
+        WriteBgraPlain(row.data(), plain.data(), width);
+        EXPECT_EQ(plain, expected);
+        if ((KivCPUFeatureDetect() & kCpuSSSE3) == 0) continue;
+        WriteBgraSsse3(row.data(), vector.data(), width);
+        EXPECT_EQ(vector, expected) << width;
+    }
 }
 
 }  // namespace
