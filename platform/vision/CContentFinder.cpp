@@ -11,15 +11,38 @@ namespace {
 constexpr int kSquare = 16;  // pixels
 
 // What a square shows.
-enum : uint8_t { kStill, kText, kMoves };
+enum : uint8_t { kStill, kTrace, kText, kMovingText, kMoves };  // a trace: the edge of a letter, maybe
+
+// How often a line of pixels turns from darker to brighter or back, sharply. Each stroke of a letter does.
+int CountTurns(const uint8_t* line, int step, int count) {
+    constexpr int kSharp = 24;
+    int turns = 0, last = 0;
+    for (int i = 1; i < count; ++i) {
+        const int change = line[i * step] - line[(i - 1) * step];
+        if (std::abs(change) < kSharp) continue;
+        turns += last != 0 && (change > 0) != (last > 0);
+        last = change;
+    }
+    return turns;
+}
+
+Box Unite(const Box& a, const Box& b) {
+    const int x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+    return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
+}
+
+bool LieTogether(const Box& a, const Box& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height;
+}
 
 }  // namespace
 
 std::vector<Content> CContentFinder::Find(const Picture& picture, size_t most) {
     TakePicture(picture);
     JudgeSquares();
-    std::vector<Content> contents = FindFilms();
-    AddText(contents);
+    std::vector<Content> contents;
+    for (const Box& film : FindFilms()) contents.push_back({GetPixels(film), true});
+    for (const Box& text : FindTexts()) contents.push_back({GetPixels(text), false});
     const auto is_larger = [](const Content& a, const Content& b) {
         return a.place.width * a.place.height > b.place.width * b.place.height;
     };
@@ -42,95 +65,110 @@ void CContentFinder::TakePicture(const Picture& picture) {
     }
 }
 
-// Letters have many sharp edges.
+Box CContentFinder::GetPixels(const Box& squares) const {
+    const int x = squares.x * kSquare, y = squares.y * kSquare;
+    return {x, y, std::min(squares.width * kSquare, m_width - x),
+            std::min(squares.height * kSquare, m_height - y)};
+}
+
 void CContentFinder::JudgeSquares() {
-    m_squares.assign(size_t{1} * m_columns * m_rows, kStill);
+    m_squares.clear();
     for (int row = 0; row < m_rows; ++row) {
         for (int column = 0; column < m_columns; ++column) {
-            const int width = std::min(kSquare, m_width - column * kSquare);
-            const int height = std::min(kSquare, m_height - row * kSquare);
-            int steps = 0, change = 0;
-            for (int y = 0; y < height; ++y) {
-                const size_t first = size_t{1} * (row * kSquare + y) * m_width + column * kSquare;
-                const uint8_t* const now = &m_now[first];
-                for (int x = 1; x < width; ++x) steps += std::abs(now[x] - now[x - 1]) >= 24;
-                if (m_before.empty()) continue;
-                const uint8_t* const before = &m_before[first];
-                for (int x = 0; x < width; ++x) change += std::abs(now[x] - before[x]);
-            }
-            if (steps >= 12) {
-                At(column, row) = kText;
-            } else if (change * 2 > width * height * 3) {
-                At(column, row) = kMoves;
-            }
+            m_squares.push_back(JudgeSquare(GetPixels({column, row, 1, 1})));
         }
     }
 }
 
+// Letters have strokes in all directions, edges and bars in one.
+uint8_t CContentFinder::JudgeSquare(const Box& pixels) const {
+    constexpr int kLeast = 2, kLeastTogether = 10;
+    const size_t first = size_t{1} * pixels.y * m_width + pixels.x;
+    int across = 0, down = 0, change = 0;
+    for (int y = 0; y < pixels.height; ++y) {
+        const uint8_t* const now = &m_now[first + size_t{1} * y * m_width];
+        across += CountTurns(now, 1, pixels.width);
+        if (m_before.empty()) continue;
+        const uint8_t* const before = &m_before[first + size_t{1} * y * m_width];
+        for (int x = 0; x < pixels.width; ++x) change += std::abs(now[x] - before[x]);
+    }
+    for (int x = 0; x < pixels.width; ++x) down += CountTurns(&m_now[first + x], m_width, pixels.height);
+    const bool moves = change * 2 > pixels.width * pixels.height * 3;
+    if (std::min(across, down) >= kLeast && across + down >= kLeastTogether) return moves ? kMovingText : kText;
+    return moves ? kMoves : std::min(across, down) > 0 ? kTrace : kStill;
+}
+
 // Moving squares that are near each other and fill enough of their common box. What looks like text in there is
 // part of the film.
-std::vector<Content> CContentFinder::FindFilms() {
+std::vector<Box> CContentFinder::FindFilms() {
     constexpr int kNear = 2, kLeast = 6;
-    std::vector<Content> films;
+    std::vector<Box> films;
     std::vector<uint8_t> seen(m_squares.size());
     std::vector<int> group;
     for (int start = 0; start < static_cast<int>(m_squares.size()); ++start) {
         if (m_squares[start] != kMoves || seen[start]) continue;
         group.assign(1, start);
         seen[start] = 1;
-        int left = m_columns, right = 0, top = m_rows, bottom = 0;
+        Box film{start % m_columns, start / m_columns, 1, 1};
         for (size_t i = 0; i < group.size(); ++i) {
             const int column = group[i] % m_columns, row = group[i] / m_columns;
-            left = std::min(left, column);
-            right = std::max(right, column + 1);
-            top = std::min(top, row);
-            bottom = std::max(bottom, row + 1);
+            film = Unite(film, {column, row, 1, 1});
+            if (m_squares[group[i]] != kMoves) continue;  // text that scrolls beside a film isn't followed
             for (int y = std::max(row - kNear, 0); y <= std::min(row + kNear, m_rows - 1); ++y) {
                 for (int x = std::max(column - kNear, 0); x <= std::min(column + kNear, m_columns - 1); ++x) {
                     const int other = y * m_columns + x;
-                    if (m_squares[other] == kMoves && !std::exchange(seen[other], 1)) group.push_back(other);
+                    if (m_squares[other] >= kMovingText && !std::exchange(seen[other], 1))
+                        group.push_back(other);
                 }
             }
         }
         const int size = static_cast<int>(group.size());
-        if (size < kLeast || size * 4 < (right - left) * (bottom - top)) continue;
-        films.push_back({{left, top, right - left, bottom - top}, true});
+        if (size >= kLeast && size * 4 >= film.width * film.height) films.push_back(film);
     }
-    for (Content& film : films) {
-        Box& place = film.place;
-        for (int y = place.y; y < place.y + place.height; ++y) {
-            std::fill_n(&At(place.x, y), place.width, kMoves);
+    for (const Box& film : films) {
+        for (int y = film.y; y < film.y + film.height; ++y) {
+            std::fill_n(&m_squares[y * m_columns + film.x], film.width, kMoves);
         }
-        place = {place.x * kSquare, place.y * kSquare,
-                 std::min(place.width * kSquare, m_width - place.x * kSquare),
-                 std::min(place.height * kSquare, m_height - place.y * kSquare)};
     }
     return films;
 }
 
-// Neighbours in a row, and rows that are alike.
-void CContentFinder::AddText(std::vector<Content>& contents) const {
-    const size_t first = contents.size();
+// Neighbours in a row, and rows that lie together.
+std::vector<Box> CContentFinder::FindTexts() const {
+    std::vector<Box> texts;
     for (int row = 0; row < m_rows; ++row) {
-        const uint8_t* const squares = &m_squares[row * m_columns];
-        const int y = row * kSquare, height = std::min(kSquare, m_height - y);
         for (int column = 0; column < m_columns; ++column) {
-            if (squares[column] != kText) continue;
-            const int x = column * kSquare;
-            while (column < m_columns && squares[column] == kText) ++column;
-            const int width = std::min(column * kSquare, m_width) - x;
-            const auto above =
-                std::find_if(contents.begin() + first, contents.end(), [&](const Content& other) {
-                    return other.place.x == x && other.place.width == width &&
-                           other.place.y + other.place.height == y;
-                });
-            if (above != contents.end()) {
-                above->place.height += height;
-            } else {
-                contents.push_back({{x, y, width, height}, false});
+            Box text{column, row, 0, 1};
+            for (; column < m_columns && At(column, row) != kStill && At(column, row) != kMoves; ++column)
+                ++text.width;
+            if (CountText(text) == 0) continue;
+            for (size_t i = 0; i < texts.size();) {
+                const Box both = Unite(texts[i], text);
+                if (LieTogether(texts[i], text) && CountText(both) * 5 >= both.width * both.height * 2) {
+                    text = both;
+                    texts.erase(texts.begin() + i);
+                    i = 0;  // it may reach others now
+                } else {
+                    ++i;
+                }
             }
+            texts.push_back(text);
         }
     }
+    std::erase_if(texts, [this](const Box& text) { return CountText(text) < 2; });
+    return texts;
+}
+
+// The squares with text. None, if there is something of a film.
+int CContentFinder::CountText(const Box& squares) const {
+    int count = 0;
+    for (int row = squares.y; row < squares.y + squares.height; ++row) {
+        for (int column = squares.x; column < squares.x + squares.width; ++column) {
+            if (At(column, row) == kMoves) return 0;
+            count += At(column, row) >= kText;
+        }
+    }
+    return count;
 }
 
 }  // namespace vision

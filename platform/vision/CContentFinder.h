@@ -16,11 +16,15 @@ public:
     std::vector<Content> Find(const Picture& picture, size_t most);
 
 private:
+    // Finds what each square of the picture shows. From there on boxes are in squares.
     void TakePicture(const Picture& picture);
     void JudgeSquares();
-    std::vector<Content> FindFilms();
-    void AddText(std::vector<Content>& contents) const;
-    uint8_t& At(int column, int row) { return m_squares[row * m_columns + column]; }
+    uint8_t JudgeSquare(const Box& pixels) const;
+    std::vector<Box> FindFilms();
+    std::vector<Box> FindTexts() const;
+    int CountText(const Box& squares) const;
+    Box GetPixels(const Box& squares) const;
+    const uint8_t& At(int column, int row) const { return m_squares[row * m_columns + column]; }
 
     int m_width = 0, m_height = 0;
     std::vector<uint8_t> m_now, m_before;  // luma

@@ -22,7 +22,7 @@ struct Run {
 
 class Skin {
 public:
-    explicit Skin(const Picture& picture) {
+    explicit Skin(const Picture& picture) : m_most_change(8 + 1440 / std::max(picture.height, 1)) {
         size_t above = 0;
         for (int y = 0; y < picture.height; ++y) {
             const size_t first = m_runs.size();
@@ -74,7 +74,7 @@ public:
         }
         const int width = right - left;
         const bool has_chin = height < static_cast<int>(rows.size());
-        const bool is_round = height * 3 > width * 2 && height * 2 < width * 3 &&
+        const bool is_round = height * 10 > width * 9 && height * 2 < width * 3 &&
                               pixels * 5 > width * height * 3 && pixels * 20 < width * height * 19;
         if (!has_chin || !is_round) return {};
         // The chin's tip is as narrow as the neck.
@@ -82,13 +82,13 @@ public:
     }
 
 private:
-    static bool IsAlike(const uint8_t* a, const uint8_t* b) {
-        constexpr int kMost = 12;
-        return std::abs(a[0] - b[0]) < kMost && std::abs(a[1] - b[1]) < kMost && std::abs(a[2] - b[2]) < kMost;
+    bool IsAlike(const uint8_t* a, const uint8_t* b) const {
+        return std::abs(a[0] - b[0]) < m_most_change && std::abs(a[1] - b[1]) < m_most_change &&
+               std::abs(a[2] - b[2]) < m_most_change;
     }
 
     // At one of three places, as there may be a mouth between the rows.
-    static bool Touch(const Picture& picture, const Run& above, const Run& run) {
+    bool Touch(const Picture& picture, const Run& above, const Run& run) const {
         const int begin = std::max(above.begin, run.begin), end = std::min(above.end, run.end);
         return std::ranges::any_of(std::initializer_list<int>{1, 3, 5}, [&](int sixth) {
             const int x = begin + (end - begin) * sixth / 6;
@@ -127,6 +127,7 @@ private:
         from.united_with = first;
     }
 
+    const int m_most_change;  // from pixel to pixel, more in smaller pictures
     std::vector<Patch> m_patches;
     std::vector<Run> m_runs;  // row by row
 };
@@ -135,7 +136,8 @@ private:
 
 bool IsSkin(const uint8_t* pixel) {
     const int blue = pixel[0], green = pixel[1], red = pixel[2];
-    return red > 95 && green > 40 && blue > 20 && red > green + 10 && green > blue - 5 && red - blue > 15;
+    return red > 95 && green > 40 && blue > 20 && red > green + 10 && green > blue - 5 && red - blue > 15 &&
+           red * 5 < green * 9;  // else it is orange
 }
 
 std::vector<Box> FindFaces(const Picture& picture, size_t most) {

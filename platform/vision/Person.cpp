@@ -112,7 +112,7 @@ void FindPerson(const Picture& picture, uint8_t* mask) {
     for (int y = 0; y < picture.height; ++y) {
         for (int x = 0; x < picture.width; ++x) {
             const int i = y * picture.width + x;
-            const float sum = places[i] + colors.Get(picture.At(x, y)) * 0.9f;
+            const float sum = places[i] + colors.Get(picture.At(x, y)) * 0.75f;
             mask[i] = static_cast<uint8_t>(std::clamp(128 + sum * 512, 0.f, 255.f));
         }
     }

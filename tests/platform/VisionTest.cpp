@@ -54,6 +54,7 @@ TEST(Vision, FindsPeopleBeforeAnyGround) {
 TEST(Vision, FindsFacesAndNothingElse) {
     BgrPicture picture(kWidth, kHeight, {60, 90, 120});
     picture.Fill(20, 20, 60, 60, {224, 172, 130});  // a box of that colour has no chin
+    Draw(picture, {200, 70, 44, 2.6, {230, 95, 50}, {30, 25, 20}, {200, 180, 150}});  // an orange shape
     EXPECT_TRUE(vision::FindFaces(AsSeen(picture), 4).empty());
     std::vector<uint8_t> mask(kWidth * kHeight, 9);
     vision::FindPerson(AsSeen(picture), mask.data());
@@ -83,6 +84,16 @@ void Paste(const Picture& from, int left, int top, Picture& to) {
 Picture MakePage(int letters) {
     return MakeTextPage(kScreenWidth, kScreenHeight, letters);
 }
+// Frames, bars and edges, but no letter.
+Picture MakeWindows() {
+    Picture screen = MakeEmptyPage(kScreenWidth, kScreenHeight);
+    for (int left = 7; left < kScreenWidth - 70; left += 75) {
+        for (int y = 21; y < 222; ++y) {
+            std::fill_n(screen.Plane(0) + y * kScreenWidth + left, 60, y < 30 ? uint8_t{40} : uint8_t{120});
+        }
+    }
+    return screen;
+}
 Picture MakePageWithFilm(int time, int width, int height) {
     Picture page = MakePage(600);
     Paste(MakePicture(width, height, time), 40, 24, page);
@@ -96,6 +107,7 @@ TEST(Vision, TellsTextFromFilms) {
         double least_text, most_text, least_film, most_film;  // shares of the screen
     } cases[] = {
         {"empty", [](int) { return MakeEmptyPage(kScreenWidth, kScreenHeight); }, 0, 0, 0, 0},
+        {"windows", [](int) { return MakeWindows(); }, 0, 0, 0, 0},
         {"page", [](int) { return MakePage(500); }, 0.5, 0.8, 0, 0},
         {"typing", [](int time) { return MakePage(300 + time); }, 0.3, 0.5, 0, 0},
         {"photo", [](int) { return MakePageWithFilm(1, 240, 140); }, 0.4, 0.9, 0, 0},

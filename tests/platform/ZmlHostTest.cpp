@@ -160,7 +160,7 @@ TEST_F(ZmlHost, SaysWhoItIsAndAnswersEachTask) {
     BgrPicture screen(64, 16, {255, 255, 255});
     Ask(screens, ipc::Frame::kContentBoxes, screen);
     EXPECT_EQ(TakeText(contents), R"({"ContentNum":1,"ContentPos":[[0,0,1,1,0.1,1]]})");
-    for (int x = 0; x < 32; x += 4) screen.Fill(x, 0, 2, 16, {0, 0, 0});
+    for (int i = 0; i < 32; ++i) screen.Fill(i % 8 * 4, i / 8 * 4, 2, 2, {0, 0, 0});
     Ask(screens, ipc::Frame::kScreenRoi, screen);
     EXPECT_EQ(TakeText(regions), R"({"ContentNum":1,"ContentPos":[[0,0,32,16,0.9,1]]})");
 }
