@@ -20,8 +20,11 @@ void* D3D11Context::Find(REFIID id) {
 
 void D3D11Context::PSSetShaderResources(UINT first, UINT count, ID3D11ShaderResourceView* const* views) {
     const auto turn = Enter();
-    for (UINT i = 0; i < count && first + i < D3D11Pipeline::kSlots; i++)
-        m_pipeline.textures[first + i] = Hold<D3D11ShaderView>(views[i]);
+    for (UINT i = 0; i < count && first + i < D3D11Pipeline::kSlots; i++) {
+        auto view = Hold<D3D11ShaderView>(views[i]);
+        if (view && view->GetValue().device != m_health) view.Reset();  // devices know their own alone
+        m_pipeline.textures[first + i] = std::move(view);
+    }
 }
 
 void D3D11Context::PSSetShader(ID3D11PixelShader* shader, ID3D11ClassInstance* const*, UINT) {
@@ -72,6 +75,7 @@ void D3D11Context::OMSetBlendState(ID3D11BlendState* state, const FLOAT*, UINT) 
 }
 
 void D3D11Context::RSSetViewports(UINT count, const D3D11_VIEWPORT* viewports) {
+    if (count != 0 && (viewports[0].Width < 0 || viewports[0].Height < 0)) return;
     const auto turn = Enter();
     m_pipeline.viewport = count != 0 ? viewports[0] : D3D11_VIEWPORT{};
 }

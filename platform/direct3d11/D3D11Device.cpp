@@ -16,13 +16,14 @@ HRESULT Give(Interface** out, Value value) {
 
 // A view of a whole texture that was made to be bound so.
 template <class Object, class Interface>
-HRESULT GiveView(ID3D11Resource* resource, UINT bind, DXGI_FORMAT format, Interface** out) {
+HRESULT GiveView(const std::shared_ptr<D3D11Health>& device, ID3D11Resource* resource, UINT bind,
+                 DXGI_FORMAT format, Interface** out) {
     auto* const texture = dynamic_cast<D3D11Texture*>(resource);
     if (!texture || (texture->GetDescription().BindFlags & bind) == 0) return E_INVALIDARG;
     const TexelPlane plane =
         texture->GetPlane(format == DXGI_FORMAT_UNKNOWN ? texture->GetDescription().Format : format);
     if (plane.bytes == 0 && bind != D3D11_BIND_DEPTH_STENCIL) return E_INVALIDARG;
-    return Give<Object>(out, D3D11View{KivPtr(texture), plane});
+    return Give<Object>(out, D3D11View{KivPtr(texture), plane, device});
 }
 
 template <class Object, class Interface>
@@ -67,20 +68,20 @@ HRESULT D3D11Device::CreateShaderResourceView(ID3D11Resource* resource,
                                               const D3D11_SHADER_RESOURCE_VIEW_DESC* description,
                                               ID3D11ShaderResourceView** view) {
     if (const HRESULT fault = m_health->TakeFault("ID3D11Device::CreateShaderResourceView")) return fault;
-    return GiveView<D3D11ShaderView>(resource, D3D11_BIND_SHADER_RESOURCE,
+    return GiveView<D3D11ShaderView>(m_health, resource, D3D11_BIND_SHADER_RESOURCE,
                                      description ? description->Format : DXGI_FORMAT_UNKNOWN, view);
 }
 
 HRESULT D3D11Device::CreateRenderTargetView(ID3D11Resource* resource, const D3D11_RENDER_TARGET_VIEW_DESC*,
                                             ID3D11RenderTargetView** view) {
     if (const HRESULT fault = m_health->TakeFault("ID3D11Device::CreateRenderTargetView")) return fault;
-    return GiveView<D3D11TargetView>(resource, D3D11_BIND_RENDER_TARGET, DXGI_FORMAT_UNKNOWN, view);
+    return GiveView<D3D11TargetView>(m_health, resource, D3D11_BIND_RENDER_TARGET, DXGI_FORMAT_UNKNOWN, view);
 }
 
 HRESULT D3D11Device::CreateDepthStencilView(ID3D11Resource* resource, const D3D11_DEPTH_STENCIL_VIEW_DESC*,
                                             ID3D11DepthStencilView** view) {
     if (const HRESULT fault = m_health->TakeFault("ID3D11Device::CreateDepthStencilView")) return fault;
-    return GiveView<D3D11DepthView>(resource, D3D11_BIND_DEPTH_STENCIL, DXGI_FORMAT_UNKNOWN, view);
+    return GiveView<D3D11DepthView>(m_health, resource, D3D11_BIND_DEPTH_STENCIL, DXGI_FORMAT_UNKNOWN, view);
 }
 
 HRESULT D3D11Device::CreateInputLayout(const D3D11_INPUT_ELEMENT_DESC* elements, UINT count, const void* code,

@@ -21,6 +21,7 @@ private:
 struct D3D11View {
     KivPtr<D3D11Texture> texture;
     TexelPlane plane;
+    std::shared_ptr<D3D11Health> device;  // that it was made on
 };
 struct D3D11LayoutPart {
     uint32_t place;  // the program's register

@@ -106,17 +106,18 @@ KivResult CKivVideoSampleGpuAllocator::GetDevice(KivGpuDevice** device) {
 }
 
 KivResult CKivVideoSampleGpuAllocator::GetSample(const KivVideoFormat* format, IKivVideoSample** out, bool) {
-    if (m_bFatal) return ZEL_E_GPU;
+    if (IsDeviceLost()) return ZEL_E_GPU;  // also the free textures show nothing any more
     KivPtr<CKivVideoSampleGpu> sample = GetTextureSample(*format);
-    if (sample) {
-        AddRef();
-        sample->Reset(*format);
-        *out = sample.Detach();
-        return ZEL_S_OK;
-    }
-    if (SUCCEEDED(m_device.device->GetDeviceRemovedReason())) return ZEL_E_INVALIDARG;
-    m_bFatal = true;
-    return ZEL_E_GPU;
+    if (!sample) return IsDeviceLost() ? ZEL_E_GPU : ZEL_E_INVALIDARG;
+    AddRef();
+    sample->Reset(*format);
+    *out = sample.Detach();
+    return ZEL_S_OK;
+}
+
+bool CKivVideoSampleGpuAllocator::IsDeviceLost() {
+    if (FAILED(m_device.device->GetDeviceRemovedReason())) m_bFatal = true;
+    return m_bFatal;
 }
 
 // With one reference. The pool's own is not counted yet, so nothing may release the sample.

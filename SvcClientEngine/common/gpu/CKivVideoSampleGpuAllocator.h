@@ -32,12 +32,13 @@ private:
 
     static KivPtr<CKivVideoSampleGpuAllocator> FindPool(uint64_t adapter);  // with the table's lock held
     bool CreateDeviceBasedonID();
+    bool IsDeviceLost();
     KivPtr<CKivVideoSampleGpu> GetTextureSample(const KivVideoFormat& format);
 
     const LUID m_adapter;
     KivGraphicsDevice m_graphics;
     KivGpuDevice m_device{};
-    std::atomic<bool> m_bFatal{false};  // the device is lost, and with it all that the pool could give
+    std::atomic<bool> m_bFatal{false};  // the device was found lost, and with it all that the pool could give
     CKivFreeSamples m_textures;
 };
 

@@ -135,14 +135,13 @@ CD3D11Chain::Change CD3D11Chain::Resize(const RECT& area) {
                      result);
         return Change::kDeviceLost;
     }
-    if (!m_log.Check(result, "CDirect3D11Draw::OnResize ResizeBuffers failed, ")) return Change::kFailed;
-    if (!CreateTarget(area)) {
-        m_target.Reset();
-        return Change::kFailed;
+    if (m_log.Check(result, "CDirect3D11Draw::OnResize ResizeBuffers failed, ") && CreateTarget(area)) {
+        ID3D11RenderTargetView* const target = m_target.Get();
+        m_context->OMSetRenderTargets(1, &target, m_depth.Get());
+        return Change::kDone;
     }
-    ID3D11RenderTargetView* const target = m_target.Get();
-    m_context->OMSetRenderTargets(1, &target, m_depth.Get());
-    return Change::kDone;
+    m_target.Reset();
+    return IsDeviceLost() ? Change::kDeviceLost : Change::kFailed;
 }
 
 bool CD3D11Chain::CreateTarget(const RECT& area) {
@@ -162,6 +161,10 @@ bool CD3D11Chain::CreateTarget(const RECT& area) {
                        "CDirect3D11Draw::OnResize CreateTexture2D failed, ") &&
            m_log.Check(m_device->CreateDepthStencilView(depth.Get(), nullptr, m_depth.Out()),
                        "CDirect3D11Draw::OnResize CreateDepthStencilView failed, ");
+}
+
+bool CD3D11Chain::IsDeviceLost() const {
+    return FAILED(m_device->GetDeviceRemovedReason());
 }
 
 HRESULT CD3D11Chain::Present(bool only_test) {

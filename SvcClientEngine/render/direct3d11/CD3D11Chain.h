@@ -18,6 +18,8 @@ public:
     // New buffers of the area's size, which isn't empty. If it fails there is nothing to draw on.
     Change Resize(const RECT& area);
     HRESULT Present(bool only_test);
+    // Any call may be the first to fail for that.
+    bool IsDeviceLost() const;
 
     // Whether the window came to a monitor that another adapter drives.
     bool IsOnOtherAdapter(HMONITOR monitor);

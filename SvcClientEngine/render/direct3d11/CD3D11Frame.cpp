@@ -95,10 +95,9 @@ bool CD3D11Frame::Take(ID3D11Device& device, ID3D11DeviceContext& context, const
         fourcc = description.biHeight < 0 ? KivFourCC("BGRA") : KivFourCC("BGRF");
     }
     CheckFrame(fourcc, width, height);
-    m_ready = false;
     const Type* const type = FindType(fourcc);
     if (!type || !CreateTextures(device, *type)) return false;
-    if (type->program != CD3D11Programs::kRgb || pitch == 0) pitch = width * type->bytes;
+    if (type->program != CD3D11Programs::kRgb) pitch = width * type->bytes;
     for (uint32_t i = 0; i < m_planes.size() && m_planes[i].texture; ++i) {
         const bool halved = type->planes[i].halved;
         const uint32_t row = halved ? pitch / 2 : pitch;
@@ -115,7 +114,6 @@ bool CD3D11Frame::CreateTextures(ID3D11Device& device, const Type& type) {
         if (type.program == CD3D11Programs::kI420)
             m_log.Write(1, "CDirect3D11Draw::PrepareResourceForI420 CreateImageTexture for texture", i + 1,
                         " failed.");
-        if (type.planes[i].texture == DXGI_FORMAT_UNKNOWN) m_planes[i - 1] = {};
         return false;
     }
     return true;

@@ -37,12 +37,18 @@ private:
     enum class Turn { kDraw, kSkip, kFail };
 
     bool IsWindowThread() const { return GetCurrentThreadId() == m_windowThread; }
-    Turn BeginDrawing(const RECT& target);
-    void CheckDeviceState(const RECT& target);
+    Turn BeginDrawing();
+    void CheckDeviceState();
     bool PrepareD3D11Objects();
     void UnInitD3D11DeviceChain();
     bool OnResize();
-    void DrawPictures();
+    template <class Call>
+    auto DrawEvenIfLost(Call draw);
+    int32_t DrawFrame(const uint8_t* frame, const BITMAPINFOHEADER* description, const RECT& source,
+                      const RECT& target);
+    int32_t FailToDraw();
+    bool DrawBackground(const RECT& target);
+    void DrawPictures(const RECT& target);
     bool Present();
 
     const CD3D11Log m_log{this};
@@ -50,7 +56,7 @@ private:
     DWORD m_windowThread = 0;
     IDrawHelper* m_helper = nullptr;
     State m_state = kCreated;
-    RECT m_target{};  // in the window's client coordinates
+    RECT m_area{};  // the window's client area: all of it is presented, also beside a smaller target
     uint32_t m_framePitch = 0;
     CD3D11Chain m_chain{m_log};
     CD3D11Programs m_programs{m_log};

@@ -85,8 +85,10 @@ TEST_F(Direct3D11Device, FailuresPassOrAreReported) {
         {"IDXGISwapChain::ResizeBuffers", Code(DXGI_ERROR_DEVICE_RESET), true},
         {"IDXGISwapChain::ResizeBuffers", Code(E_FAIL), true},
         {"IDXGISwapChain::GetBuffer", Code(E_FAIL), true},
+        {"IDXGISwapChain::GetBuffer", Code(DXGI_ERROR_DEVICE_REMOVED), true},
         {"ID3D11Device::CreateRenderTargetView", Code(E_FAIL), true},
         {"ID3D11Device::CreateDepthStencilView", Code(E_FAIL), true},
+        {"ID3D11Device::CreateShaderResourceView", Code(DXGI_ERROR_DEVICE_REMOVED), true},
         {"ID3D11Device::CreateShaderResourceView", Code(E_FAIL), false},
     };
     for (const auto& one : cases) {
@@ -141,7 +143,15 @@ TEST_F(Direct3D11Device, OnAnotherAdaptersMonitorItIsMadeAnewByTheWindowsThread)
     EXPECT_EQ(m_asked, 0u) << "the same adapter drives it";
     EXPECT_TRUE(ShowsScene(TakePicture(), scene));
 
-    MoveWindow(m_window, 2100, 10, 64, 48, FALSE);
+    const auto place = [&](int width, int height) {
+        MoveWindow(m_window, 2100, 10, width, height, FALSE);
+        const RECT client = GetClient();
+        drawer->UpdateDrawTargetRectangle(&client);
+    };
+    place(0, 0);  // as while it is minimized
+    EXPECT_EQ(DrawElsewhere(*drawer, frame), KIV_DRAWN);
+    EXPECT_EQ(m_asked, 0u) << "nothing lies there";
+    place(64, 48);
     m_postWorks = FALSE;
     Erase();
     for (uint32_t i = 1; i < 4; ++i) {
@@ -157,7 +167,9 @@ TEST_F(Direct3D11Device, OnAnotherAdaptersMonitorItIsMadeAnewByTheWindowsThread)
     ASSERT_EQ(DrawElsewhere(*drawer, frame), KIV_DRAWN);
     EXPECT_TRUE(ShowsScene(TakePicture(), scene));
     drawer->WindowThreadAction();  // a late message changes nothing
+    Erase();
     EXPECT_EQ(Redraw(*drawer, frame), KIV_DRAWN);
+    EXPECT_TRUE(ShowsScene(TakePicture(), scene));
 
     const auto monitor_at = [](LONG x) {
         const RECT place{x, 0, x + 10, 10};

@@ -150,15 +150,27 @@ TEST_F(GpuSamples, SeveralMayReadOne) {
     ASSERT_EQ(sample->MapToRead(), ZEL_S_OK);
     sample->GetDataPointer(&data);
     EXPECT_EQ(data[15], 7);
+    data[15] = 9;
+    EXPECT_EQ(sample->UnmapToWrite(false), ZEL_S_OK);
+    GetData(sample).dirty = 1;
+    ASSERT_EQ(sample->MapToRead(), ZEL_S_OK);
+    sample->GetDataPointer(&data);
+    EXPECT_EQ(data[15], 7) << "nobody wanted the change to stay";
     // Given back as it is, the mapping ends with the last reference.
 }
 
 TEST_F(GpuSamples, MappedOnesThatComeBackAreUsable) {
     ASSERT_EQ(GetPool(m_pool), ZEL_S_OK);
-    for (int i = 0; i < 3; ++i) {
+    KivGpuDevice* device = nullptr;
+    ASSERT_EQ(m_pool->GetDevice(&device), ZEL_S_OK);
+    for (uint8_t i = 1; i < 4; ++i) {
         const Sample sample = Get(16, 16);
-        EXPECT_EQ(sample->MapToRead(), ZEL_S_OK);
-        EXPECT_FALSE(sample->IsAbandoned());
+        const std::vector<uint8_t> drawn(16 * 16 * 4, i);
+        device->context->UpdateSubresource(GetData(sample).texture, 0, nullptr, drawn.data(), 16 * 4, 0);
+        ASSERT_EQ(sample->MapToRead(), ZEL_S_OK);
+        uint8_t* data = nullptr;
+        sample->GetDataPointer(&data);
+        EXPECT_EQ(data[0], i) << "not the picture before";
     }
 }
 
@@ -216,7 +228,7 @@ TEST_F(GpuSamples, FailuresAbandonTheSampleNotThePool) {
     EXPECT_FALSE(Get(16, 16));
     EXPECT_EQ(m_result, ZEL_E_INVALIDARG);
     for (const char* call : {"ID3D11Device::CreateTexture2D", "ID3D11DeviceContext::Map"}) {
-        const Sample sample = Get(16, 16);
+        const Sample sample = Get(1024, 1024);
         KivTesting::FailNext(call, Code(E_FAIL));
         EXPECT_EQ(sample->MapToRead(), ZEL_E_GPU);
         EXPECT_TRUE(sample->IsAbandoned());
@@ -224,6 +236,7 @@ TEST_F(GpuSamples, FailuresAbandonTheSampleNotThePool) {
         EXPECT_EQ(sample->UnmapToWrite(true), ZEL_E_GPU);
         EXPECT_EQ(sample->GetTexture(nullptr), ZEL_E_GPU);
     }
+    EXPECT_EQ(CKivGpuTexture::GetTotal(), 0u) << "they are of no use any more";
     KivTesting::SetTime(1000000);
     const Sample sample = Get(16, 16);
     KivTesting::FailNext("ID3D11DeviceContext::Map", Code(DXGI_ERROR_WAS_STILL_DRAWING), 1000);
@@ -241,15 +254,17 @@ TEST_F(GpuSamples, FailuresAbandonTheSampleNotThePool) {
 
 TEST_F(GpuSamples, ALostDeviceIsReplacedByAnotherPool) {
     ASSERT_EQ(GetPool(m_pool), ZEL_S_OK);
-    const Sample sample = Get(16, 16);
+    Sample sample = Get(16, 16);
+    Get(16, 16).Reset();
     KivTesting::FailNext("ID3D11DeviceContext::Map", Code(DXGI_ERROR_DEVICE_REMOVED));
     EXPECT_EQ(sample->MapToRead(), ZEL_E_GPU);
-    EXPECT_FALSE(Get(16, 16));
+    EXPECT_FALSE(Get(16, 16)) << "a free texture is lost too";
     EXPECT_EQ(m_result, ZEL_E_GPU);
     Pool next;
     ASSERT_EQ(GetPool(next), ZEL_S_OK);
     EXPECT_FALSE(next == m_pool);
     std::swap(next, m_pool);
+    sample.Reset();
     next.Reset();
     EXPECT_TRUE(Get(16, 16));
     Pool same;
