@@ -1,3 +1,4 @@
+#include "CKivAIBasedContentDetectionWrapper.h"
 #include "CKivExportTrace.h"
 #include "CKivVideoColorspaceConverter.h"
 #include "IKivVP.h"
@@ -50,8 +51,18 @@ KivResult TorvaKivCreateImageDecoder(IKivImageDecoder** out, uint32_t, bool) {
 }
 
 KivResult KivCreateAiBasedContentDetectionEngine(IKivAIBasedContentDetectionEngine** out,
-                                                 KivContentTypeCallback, void*, uint32_t) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+                                                 KivContentTypeCallback callback, void* context,
+                                                 uint32_t call_id) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        CContentJudge::Callback report;
+        if (callback && context) report = [=](uint32_t content_type) { callback(context, content_type); };
+        KivPtr engine(new CKivAIBasedContentDetectionWrapper(std::move(report), call_id));
+        engine->Init();  // the host may call it again
+        *out = engine.Detach();
+        return ZEL_S_OK;
+    });
 }
 
 KivResult TorvaKivCreateColorspaceConverter(IKivVideoColorspaceConverter** out) {

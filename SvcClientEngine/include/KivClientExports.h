@@ -9,6 +9,7 @@
 #include "IKivEncoder.h"
 #include "IKivTorvaInterface.h"
 #include "IKivVideoColorspaceConverter.h"
+#include "KivContentType.h"
 
 namespace kivLjbig2 {
 class ikiv_jbig2Dec;
@@ -28,9 +29,6 @@ class IKivVideoProcessing;
 class IKivVideoRenderer;
 class IKivVideoSampleAllocator;
 struct CKivEncoderCreateParam;
-
-// A screen's new content: 1 text, 2 a film.
-using KivContentTypeCallback = KivResult (*)(void* context, uint32_t content_type);
 
 }  // namespace torva
 

@@ -5,7 +5,7 @@
 
 namespace torva {
 
-// What a send channel tells of its content detection. Only one word of it is filled without an AI detector.
+// What a send channel tells of its content detection. Only one word of it is filled, whoever detects.
 struct KivContentDetectionResult {
     uint32_t detector[185];
     uint32_t mean_detection_ms;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "IKivAIBasedContentDetectionEngine.h"
 #include "KivLog.h"
 #include "KivVideoProcess.h"
 #include "KoTime.h"
@@ -84,6 +85,17 @@ void CContentDetection::SetPreferred(uint32_t type, IVideoProcess* library) {
 
 KivResult CContentDetection::OnEncodeContentChanged(uint32_t type, uint32_t method) {
     const std::lock_guard lock(m_mutex);
+    return ReportDetected(type, method);
+}
+
+void CContentDetection::OnModelsDetected(uint32_t type) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_enabled || m_preferred != KIV_CONTENT_UNKNOWN) return;  // the host has decided meanwhile
+    ReportDetected(type, KIV_CONTENT_BY_AI);
+    if (m_by_share_engine) m_to_settle = true;
+}
+
+KivResult CContentDetection::ReportDetected(uint32_t type, uint32_t method) {
     if (type == m_reported) return ZEL_E_PLATFORM;
     Report(type, method);
     KivLogThis(2, "CKivVideoSourceChannel::OnEncodeContentChanged, eContentType=", type,
@@ -98,7 +110,7 @@ void CContentDetection::OnDetected(void* context, uint32_t result) {
 }
 
 KivResult CContentDetection::Detect(IKivVideoSample* picture, const KivSourceInfo& source, float input_fps,
-                                    IVideoProcess* library) {
+                                    IVideoProcess* library, IKivAIBasedContentDetectionEngine* models) {
     if (!m_enabled || !m_by_share_engine) {
         m_detected = 0;
         return ZEL_S_OK;
@@ -117,6 +129,10 @@ KivResult CContentDetection::Detect(IKivVideoSample* picture, const KivSourceInf
             m_detected = 0;
             return ZEL_S_OK;
         }
+    }
+    if (models) {
+        models->ContentAIDetection(picture);  // a picture that they can't take is coded all the same
+        return ZEL_S_OK;
     }
     if (IsDue(input_fps)) {
         if (const KivResult result = Content(picture, source, library); result != ZEL_S_OK) {
@@ -179,10 +195,10 @@ KivResult CContentDetection::Content(IKivVideoSample* picture, const KivSourceIn
     return ZEL_S_OK;
 }
 
-std::optional<CContentDetection::Settled> CContentDetection::Settle() {
+std::optional<CContentDetection::Settled> CContentDetection::Settle(bool at_once) {
     const uint64_t now = KivNowMs();
     const std::lock_guard lock(m_mutex);
-    if (!m_to_settle || now - m_settled_at < kLeastMsBetweenChanges) return {};
+    if (!m_to_settle || (!at_once && now - m_settled_at < kLeastMsBetweenChanges)) return {};
     m_to_settle = false;
     if (m_reported == KIV_CONTENT_UNKNOWN) return {};
     const bool changed = m_source.content_type.exchange(m_reported) != m_reported;

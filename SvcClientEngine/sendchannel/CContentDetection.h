@@ -3,6 +3,7 @@
 #include <mutex>
 #include <optional>
 
+#include "KivContentType.h"
 #include "KivResult.h"
 #include "KivSourceSettings.h"
 #include "ZelConfigHelper.h"
@@ -10,13 +11,8 @@
 
 namespace torva {
 
+class IKivAIBasedContentDetectionEngine;
 class IKivVideoSample;
-
-enum KivContentType : uint32_t {
-    KIV_CONTENT_UNKNOWN = 0,
-    KIV_CONTENT_TEXT = 1,
-    KIV_CONTENT_MOTION = 2,
-};
 
 // Who says what a shared screen shows.
 enum KivContentMethod : uint32_t {
@@ -27,7 +23,8 @@ enum KivContentMethod : uint32_t {
 };
 
 // Whether a shared screen shows text or a film, which are coded and sent differently. Hosts and the detector
-// report, the timer settles what they say: not more than one change in five seconds.
+// report, the timer settles what they say: not more than one change in five seconds, unless the detector itself
+// waits until it is sure.
 class CContentDetection {
 public:
     struct Settled {
@@ -50,13 +47,15 @@ public:
     void SetPreferred(uint32_t type, IVideoProcess* library);
     bool IsEnabled() const { return m_enabled; }
 
-    // The worker, for each shared picture in I420. The library may be missing.
+    // The worker, for each shared picture in I420. With models the library isn't asked; both may be missing.
     KivResult Detect(IKivVideoSample* picture, const KivSourceInfo& source, float input_fps,
-                     IVideoProcess* library);
+                     IVideoProcess* library, IKivAIBasedContentDetectionEngine* models);
     // Any thread. ZEL_E_PLATFORM: that is what was reported last.
     KivResult OnEncodeContentChanged(uint32_t type, uint32_t method);
+    // The models' thread, at any time after the picture.
+    void OnModelsDetected(uint32_t type);
     // The timer: what now holds, if there was a report.
-    std::optional<Settled> Settle();
+    std::optional<Settled> Settle(bool at_once);
 
     uint32_t GetMeanDetectionMs() const { return m_mean_ms; }
 
@@ -64,7 +63,8 @@ private:
     static void OnDetected(void* context, uint32_t result);
     bool IsDue(float input_fps);
     KivResult Content(IKivVideoSample* picture, const KivSourceInfo& source, IVideoProcess* library);
-    void Report(uint32_t type, uint32_t method);  // the caller holds the lock
+    void Report(uint32_t type, uint32_t method);  // the caller holds the lock, for both
+    KivResult ReportDetected(uint32_t type, uint32_t method);
 
     KivSourceSettings& m_source;
     std::atomic<bool> m_begins_with_motion{false};

@@ -13,6 +13,10 @@ CKivVideoSourceChannel::CKivVideoSourceChannel(uint32_t source_id)
       m_source(source_id),
       m_statistics(m_source),
       m_content(m_source),
+      m_ai(m_source, m_store,
+           [link = m_link](uint32_t type) {
+               link->Call([=](CKivVideoSourceChannel& channel) { channel.m_content.OnModelsDetected(type); });
+           }),
       m_encoder(m_source, *this, m_requests),
       m_preparation(m_source, m_notifier),
       m_mask(m_source),
@@ -120,6 +124,7 @@ KivResult CKivVideoSourceChannel::StartSend() {
     const std::lock_guard lock(m_encoder.Lock());
     m_content.Start(m_preparation.GetLibrary());
     m_source.started = true;
+    m_ai.Begin();
     m_source.av1_missing = false;
     m_preparation.ForgetSmallSource();
     m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);
@@ -153,6 +158,7 @@ KivResult CKivVideoSourceChannel::StopSend() {
         told.input_fps.Forget();
         told.max_fps.Forget();
     });
+    m_ai.End();
     KivLogThis(2, "CKivVideoSourceChannel::StopSend m_bStartSend = ", m_source.started.load());
     return ZEL_S_OK;
 }

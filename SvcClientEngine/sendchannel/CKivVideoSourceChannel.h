@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "CAIDetector.h"
 #include "CContentDetection.h"
 #include "CDataSwitch.h"
 #include "CDelivererMgr.h"
@@ -235,6 +236,7 @@ private:
     CSendStatistics m_statistics;
     CSendingBuffer m_sending_buffer;
     CContentDetection m_content;
+    CAIDetector m_ai;
     CKivVideoProcessPeopleFocus m_people{true};
     KivPtr<IKivEncodeController> m_controller;  // from Initialize to the end; none with an application type
     KivGuarded<KivSourceChannelConfig> m_config{KivDefaultSourceConfig()};

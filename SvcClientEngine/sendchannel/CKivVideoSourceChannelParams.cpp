@@ -207,6 +207,7 @@ struct CKivVideoSourceChannel::Params {
     }
 
     KivResult SetContentDetect(uint32_t value, void*) {
+        value != 0 ? channel.m_ai.Begin() : channel.m_ai.End();
         const std::lock_guard lock(encoder.Lock());
         channel.m_content.Enable(value != 0, channel.m_preparation.GetLibrary());
         EncoderFlag<&CSendEncoder::Settings::content_detection, ENCODER_CONFIG_CONTENT_DETECTION>(value,
@@ -264,16 +265,19 @@ struct CKivVideoSourceChannel::Params {
         return channel.m_statistics.createVendraEntity();
     }
 
-    // The detectors of this build are the library's.
     KivResult SetDetectByAI(uint32_t value, void*) {
-        if (value > 0) {
+        if (!channel.m_ai.Enable(value != 0)) {
             KivLog(0,
                    "CKivVideoSourceChannel::SetParams(KIV_VIDEO_CONTENT_DETECT_BY_AI): "
                    "m_pCKivAIBasedContentDetectionWrapper failed, fall back to VP content detection");
         }
         return ZEL_S_OK;
     }
-    KivResult SetRoiDetectByAI(uint32_t, void*) { return ZEL_S_OK; }
+
+    KivResult SetRoiDetectByAI(uint32_t value, void*) {
+        channel.m_ai.EnableRegions(value != 0);
+        return ZEL_S_OK;
+    }
 
     KivResult SetSceneChangeType(uint32_t, void* record) {
         source.scene_change_type = As<uint32_t>(record);
@@ -337,6 +341,8 @@ struct CKivVideoSourceChannel::Params {
     KivResult SetPreferredContentType(uint32_t value, void*) {
         const std::lock_guard lock(encoder.Lock());
         channel.m_content.SetPreferred(value, channel.m_preparation.GetLibrary());
+        channel.m_ai.End();
+        if (value == KIV_CONTENT_UNKNOWN) channel.m_ai.Begin();
         return ZEL_S_OK;
     }
 
@@ -355,8 +361,9 @@ struct CKivVideoSourceChannel::Params {
 
     KivResult GetDetectionResult(uint32_t, void* record) {
         if (channel.m_content.IsEnabled()) {
+            const KivPtr<CAIDetector::Engine> detector = channel.m_ai.Get();
             static_cast<KivContentDetectionResult*>(record)->mean_detection_ms =
-                channel.m_content.GetMeanDetectionMs();
+                detector ? detector->GetMeanDetectionMs() : channel.m_content.GetMeanDetectionMs();
         }
         return ZEL_S_OK;
     }

@@ -7,13 +7,24 @@ namespace torva {
 KivResult CKivVideoSourceChannel::VideoProcessForSharing(KivPtr<IKivVideoSample>& picture) {
     if (m_encoder.IsAV1RGB() && m_source.source_type == KIV_SOURCE_SHARE)
         return m_preparation.ConvertToRGBP(picture);
+    const KivPtr<IKivVideoSample> delivered = picture;
     if (const KivResult result = m_preparation.ConvertToI420(picture); result != ZEL_S_OK) return result;
-    return m_content.Detect(picture.Get(), m_encoder.SourceInfo().Get(), m_statistics.GetInputFps(),
-                            m_preparation.GetLibrary());
+    const KivResult result =
+        m_content.Detect(picture.Get(), m_encoder.SourceInfo().Get(), m_statistics.GetInputFps(),
+                         m_preparation.GetLibrary(), m_ai.Get().Get());
+    if (result != ZEL_S_OK) return result;
+    const KivRect region = m_ai.FindRegion(picture.Get());
+    if (region.width <= 0 || region.height <= 0) return ZEL_S_OK;
+    if (picture == delivered) {  // others read it too
+        if (const KivResult copied = m_preparation.Copy(picture); copied != ZEL_S_OK) return copied;
+    }
+    return picture->DrawRect(&region);
 }
 
 void CKivVideoSourceChannel::CheckVideoContentTypeChangedEvent() {
-    const std::optional<CContentDetection::Settled> settled = m_content.Settle();
+    const KivPtr<CAIDetector::Engine> detector = m_ai.Get();
+    const std::optional<CContentDetection::Settled> settled =
+        m_content.Settle(detector && detector->IsSwitchThresholdConfigEnabled());
     if (!settled) return;
     if (settled->changed) {
         m_store.SetZelConfig("VideoContentDetectionTypeSwitch", ConfigData(static_cast<int32_t>(settled->type)),

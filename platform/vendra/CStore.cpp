@@ -100,6 +100,7 @@ void CStore::Remove(const ZelConfigHelper* owner, const StoreKey* key) {
         return std::ranges::none_of(m_calls,
                                     [&](const CCall* call) { return ends(call) && !call->IsOfThisThread(); });
     });
+    if (!dropped.empty()) m_changed.notify_all();  // Settle waits for them
 }
 
 void CStore::Forget(const ZelConfigHelper* owner) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "EngineHost.h"
+#include "IKivAIBasedContentDetectionEngine.h"
 #include "IKivVideoCapDevice.h"
 #include "IKivVideoRenderer.h"
 #include "IKivVideoSample.h"
@@ -110,12 +111,6 @@ const ExportCase kCases[] = {
     {"content detection",
      [] { return int64_t{KivCreateAiBasedContentDetectionEngine(nullptr, nullptr, nullptr, 0)}; },
      kBadArgument},
-    {"content detection, new",
-     [] {
-         return Make<IKivAIBasedContentDetectionEngine>(
-             [](auto** out) { return KivCreateAiBasedContentDetectionEngine(out, nullptr, nullptr, 0); });
-     },
-     ZEL_E_OUTOFMEMORY},
     {"converter", [] { return int64_t{TorvaKivCreateColorspaceConverter(nullptr)}; }, kBadArgument},
     {"controller",
      [] { return int64_t{TorvaKivCreateEncodeController(nullptr, KIV_ENCODE_CONTROLLER_SIMULCAST)}; },
@@ -221,6 +216,10 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
     KivPtr<IKivEncodeController> controller;
     EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
+    KivPtr<IKivAIBasedContentDetectionEngine> detection;
+    EXPECT_EQ(KivCreateAiBasedContentDetectionEngine(detection.Out(), nullptr, nullptr, 0), ZEL_S_OK);
+    EXPECT_EQ(detection->ContentAIDetection(nullptr), ZEL_E_INVALIDARG);
+    EXPECT_EQ(detection.Detach()->Release(), 0u);
 }
 
 TEST(Exports, RenderersDrawInWindowsAndWhereHostsPaint) {

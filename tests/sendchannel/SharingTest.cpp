@@ -164,5 +164,157 @@ TEST(Sharing, SettlesWhatItShows) {
     EXPECT_EQ(call.notices.Count("content 2"), 0);
 }
 
+// A host that shares its screen, page after page or a film, and writes down what it hears of the content.
+class ScreenHost {
+public:
+    ScreenHost() {
+        KivTesting::SetTime(m_now * 1000);
+        EXPECT_EQ(SetViewers(*call.channel, {{1, 640, 360, 1000000, 15}}), ZEL_S_OK);
+    }
+    void Set(KivChannelParam param, uint32_t value) {
+        EXPECT_EQ(call.channel->SetParams(param, &value, nullptr, 0), ZEL_S_OK);
+    }
+    // When the host was told so, in milliseconds from now; none: it wasn't.
+    std::optional<uint64_t> Share(bool film, uint32_t ms, const std::string& told = "") {
+        std::optional<uint64_t> after;
+        call.notices.Take();
+        for (const uint64_t begin = m_now; m_now < begin + ms; m_now += 100, ++m_time) {
+            call.Deliver(film ? MakePicture(640, 360, m_time * 3) : MakePage(640, 360, m_time / 10), m_now);
+            KivTesting::AdvanceTime(100000);
+            for (const std::string& note : call.notices.Take()) {
+                if (!note.starts_with("content")) continue;
+                ++told_count;
+                last_told = note;
+                if (note == told && !after) after = m_now - begin;
+            }
+        }
+        return after;
+    }
+
+    SendCall call{KIV_SOURCE_SHARE};
+    std::string last_told;
+    int told_count = 0;
+
+private:
+    uint64_t m_now = 50000;
+    int m_time = 0;
+};
+
+// With thresholds the models' detector waits until it is sure, and the stream follows at once. Without them the
+// stream itself doesn't change twice in five seconds.
+TEST(Sharing, ModelsTellWhatItShows) {
+    const struct {
+        bool thresholds;
+        bool late;  // the models are only asked for once the stream runs
+    } cases[]{{true, false}, {true, true}, {false, false}};
+    for (const auto [thresholds, late] : cases) {
+        SCOPED_TRACE(testing::Message() << thresholds << late);
+        const KivTestScope scope;
+        KivTesting::SetFeatureToggle(114, thresholds);
+        ScreenHost host;
+        host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
+        if (!late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+        ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+        if (late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+        EXPECT_EQ(host.Share(false, 6000, "content 2 1"), std::nullopt);
+        EXPECT_TRUE(host.told_count == 1 || !thresholds);  // they know what the stream is coded for
+        const std::optional<uint64_t> film = host.Share(true, 4000, "content 2 1");
+        ASSERT_TRUE(film);
+        EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), 2u);
+        const std::optional<uint64_t> page = host.Share(false, 12000, "content 1 1");
+        ASSERT_TRUE(page);
+        if (thresholds) {
+            EXPECT_GE(film, 1000u);
+            EXPECT_GE(page, 7500u);
+            EXPECT_EQ(host.Share(true, 2500, "content 2 1"), std::nullopt);
+        } else {
+            EXPECT_LE(film, 2000u);
+            EXPECT_LE(page, 5000u);
+        }
+
+        // The host's preference overrules them, also those answers that are still on their way.
+        host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 1);
+        host.Share(true, 7000);
+        EXPECT_EQ(host.last_told.substr(0, 9), "content 1");
+        host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0);
+        EXPECT_TRUE(host.Share(true, 7000, "content 2 1"));
+
+        // The next share begins anew: its first film is believed sooner.
+        host.call.channel->StopSend();
+        host.call.channel->StartSend();
+        EXPECT_TRUE(host.Share(true, thresholds ? 2000 : 8000, "content 2 1"));
+
+        // The library takes over again.
+        host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 0);
+        EXPECT_TRUE(host.Share(false, 9000, "content 1 2"));
+    }
+}
+
+// Answers come when they come. By then the host may have switched detection off, or decided itself.
+TEST(Sharing, LateAnswersDontOverruleTheHost) {
+    const KivTestScope scope;
+    KivTesting::SetTime(100'000'000);
+    const auto settle = [](auto prepare) {
+        KivSourceSettings source(1);
+        CContentDetection content(source);
+        content.Enable(true, nullptr);
+        content.Settle(true);
+        prepare(content);
+        content.OnModelsDetected(KIV_CONTENT_MOTION);
+        const auto settled = content.Settle(true);
+        return settled ? settled->type : 0;
+    };
+    EXPECT_EQ(settle([](CContentDetection&) {}), KIV_CONTENT_MOTION);
+    EXPECT_EQ(settle([](CContentDetection& content) { content.SetPreferred(KIV_CONTENT_TEXT, nullptr); }), 0u);
+    EXPECT_EQ(settle([](CContentDetection& content) { content.Enable(false, nullptr); }), 0u);
+    EXPECT_EQ(settle([](CContentDetection& content) { content.EnableByShareEngine(false, nullptr, nullptr); }),
+              0u);
+}
+
+TEST(Sharing, WithoutModelsTheLibraryDetects) {
+    const KivTestScope scope;
+    ScreenHost host;
+    host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
+    KivTesting::FailNext("AKoThread::Create", 1, 9);
+    host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+    KivTesting::FailNext("AKoThread::Create", 0, 0);
+    ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+    EXPECT_TRUE(host.Share(true, 9000, "content 2 2"));
+}
+
+// Where things happen is outlined, but not in the picture that others read too.
+TEST(Sharing, OutlinesWhereThingsHappen) {
+    const KivTestScope scope;
+    ScreenHost host;
+    uint32_t outlined = 0;
+    uint32_t pictures = 0;
+    const auto preview = KivPtr(new Preview([&](IKivVideoSample* sample) {
+        const KivPictureView view = KivViewSample(sample);
+        const uint8_t* row = view.planes[0] + view.height / 4 * view.strides[0];
+        EXPECT_TRUE(++pictures > 15 || view.planes[0][0] != 255);  // nothing was found yet
+        outlined += std::count(row, row + view.width, 255) > 6;
+    }));
+    host.call.channel->AppendVideoDeliverer(preview.Get());
+    host.Set(KIV_CONTENT_ROI_DETECT_BY_AI, 1);
+    ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+    const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+    KivPtr<IKivVideoSample> sample;
+    Picture screen;
+    for (int i = 0; i < 120; ++i) {
+        screen = MakePage(640, 360, 1);
+        const Picture film = MakePicture(640, 360, i * 3);
+        for (int y = 40; y < 240; ++y)
+            std::copy_n(film.Plane(0) + y * 640, 400, screen.Plane(0) + y * 640 + 200);
+        sample = MakeSample(*pool, screen, 1000 + i * 100);
+        host.call.channel->DeliverImage(sample.Get());
+        KivTesting::AdvanceTime(100000);
+    }
+    EXPECT_GT(outlined, 10u);
+    const KivPictureView view = KivViewSample(sample.Get());
+    Picture after(640, 360);
+    after.CopyFrom(view.planes, static_cast<int>(view.strides[0]), static_cast<int>(view.strides[1]));
+    EXPECT_EQ(after, screen);
+}
+
 }  // namespace
 }  // namespace kivtest

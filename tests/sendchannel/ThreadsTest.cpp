@@ -88,7 +88,7 @@ TEST_F(ThreadsTest, EverythingAtOnceWhilePicturesCome) {
                         IKivVideoSourceChannel& channel = *host.call.channel;
                         const uint32_t value = random() >> 8 & 1;
                         const uint32_t width = 160 + (random() >> 8) % 2 * 160;
-                        switch ((random() >> 8) % 9) {
+                        switch ((random() >> 8) % 11) {
                             case 0:
                                 channel.StopSend();
                                 channel.StartSend();
@@ -115,6 +115,12 @@ TEST_F(ThreadsTest, EverythingAtOnceWhilePicturesCome) {
                                 channel.SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &value, nullptr, 0);
                                 break;
                             case 7:
+                                channel.SetParams(KIV_VIDEO_CONTENT_DETECT_BY_AI, &value, nullptr, 0);
+                                break;
+                            case 8:
+                                channel.SetParams(KIV_CONTENT_ROI_DETECT_BY_AI, &value, nullptr, 0);
+                                break;
+                            case 9:
                                 channel.SetRTPChannel(value ? &host.call.rtp : nullptr);
                                 break;
                             default:

@@ -23,6 +23,8 @@ enum ZelFeatureToggleID : uint32_t {
     AmendShareEncoder = 89,
     EnableAIDetectionSwitchThresholdConfig = 114,
     EnableAutoDetectionInitialContentTypeVideo = 115,
+    ContentAltStates = 116,
+    AIDetectionFrameFeedInterval = 117,
     AIDetectionMotionToTextSwitchThreshold = 118,
     AIDetectionTextToMotionSwitchThreshold = 119,
     EnableAIContentRoIDetect = 120,
