@@ -74,6 +74,16 @@ public:
     virtual KivResult SetRenderSink(IKivRenderNotifySink* sink) = 0;
 };
 
+// What producers ask of a renderer that they let go: it may show another one's pictures by now, and tell that
+// one of its size.
+class IKivRenderSinkHolder : public IPnUnknown {
+public:
+    static constexpr KivIid kIid{0x5B0E94D2, 0x37C1, 0x4F6A, {0x8D, 0x52, 0x1C, 0xE9, 0x60, 0xA3, 0x7F, 0x14}};
+
+    // As SetRenderSink(null), but a sink that was set after this one stays.
+    virtual KivResult RemoveRenderSink(IKivRenderNotifySink* sink) = 0;
+};
+
 enum KivRendererMode : uint32_t {
     KIV_RENDERER_AUTOMATIC = 0,
     KIV_RENDERER_GDI = 1,  // without a window: GDI+

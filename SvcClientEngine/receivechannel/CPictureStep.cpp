@@ -46,7 +46,11 @@ KivResult CPictureStep::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
 KivResult CPictureStep::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
     if (!deliverer) return ZEL_E_INVALIDARG;
     const KivPtr<IKivVideoRenderer> renderer = KivQuery<IKivVideoRenderer>(deliverer);
-    if (renderer) renderer->SetRenderSink(nullptr);
+    if (const auto holder = KivQuery<IKivRenderSinkHolder>(deliverer)) {
+        holder->RemoveRenderSink(this);
+    } else if (renderer) {
+        renderer->SetRenderSink(nullptr);
+    }
     {
         const std::lock_guard lock(m_mutex);
         m_windows.erase(renderer ? static_cast<const void*>(renderer.Get()) : deliverer);

@@ -39,9 +39,11 @@ CHookCollector::~CHookCollector() {
 void CHookCollector::Add(HWND window, IWindowGuest* guest) {
     const std::lock_guard lock(m_mutex);
     const auto [found, is_new] = m_hooks.try_emplace(window);
-    found->second.guests.push_back(guest);
-    if (!is_new) return;
-    found->second.host_procedure = GetProcedure(window);
+    Hook& hook = found->second;
+    hook.guests.push_back(guest);
+    // The host may have put its own procedure back, past ours.
+    if (!is_new && GetProcedure(window) != hook.host_procedure) return;
+    hook.host_procedure = GetProcedure(window);
     SetProcedure(window, &OnMessage);
 }
 
@@ -62,26 +64,30 @@ bool CHookCollector::Post(HWND window, WPARAM what) {
 LRESULT CALLBACK CHookCollector::OnMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
     CHookCollector& hooks = Get();
     if (message == hooks.m_message) hooks.TellGuests(window, wparam);
-    const WNDPROC host_procedure = hooks.GetHostProcedure(window, message == WM_NCDESTROY);
+    const WNDPROC host_procedure = hooks.GetHostProcedure(window);
     const CDrawingLock::Pause pause;
-    return CallWindowProcW(host_procedure, window, message, wparam, lparam);
+    const LRESULT answer = CallWindowProcW(host_procedure, window, message, wparam, lparam);
+    // Not before, as the host may still send it messages there. Later its handle may be another window's.
+    if (message == WM_NCDESTROY) hooks.Forget(window);
+    return answer;
 }
 
-WNDPROC CHookCollector::GetHostProcedure(HWND window, bool last_message) {
+WNDPROC CHookCollector::GetHostProcedure(HWND window) {
     for (;;) {
         {
             const std::lock_guard lock(m_mutex);
             const auto found = m_hooks.find(window);
-            if (found != m_hooks.end()) {
-                const WNDPROC host_procedure = found->second.host_procedure;
-                if (last_message) m_hooks.erase(found);  // the handle may come again
-                return host_procedure;
-            }
+            if (found != m_hooks.end()) return found->second.host_procedure;
         }
         // The last guest has left since the system called us. Ours again: another one has come.
         const WNDPROC now = GetProcedure(window);
         if (now != &OnMessage) return now ? now : &DefWindowProcW;
     }
+}
+
+void CHookCollector::Forget(HWND window) {
+    const std::lock_guard lock(m_mutex);
+    m_hooks.erase(window);
 }
 
 void CHookCollector::TellGuests(HWND window, WPARAM what) {

@@ -40,7 +40,8 @@ private:
     CHookCollector();
     ~CHookCollector();
     static LRESULT CALLBACK OnMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
-    WNDPROC GetHostProcedure(HWND window, bool last_message);
+    WNDPROC GetHostProcedure(HWND window);
+    void Forget(HWND window);
     void TellGuests(HWND window, WPARAM what);
 
     const UINT m_message;

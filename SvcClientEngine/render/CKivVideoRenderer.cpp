@@ -142,6 +142,11 @@ KivResult CKivVideoRenderer::SetRenderSink(IKivRenderNotifySink* sink) {
     return ZEL_S_OK;
 }
 
+KivResult CKivVideoRenderer::RemoveRenderSink(IKivRenderNotifySink* sink) {
+    m_sink.Replace(sink, nullptr);
+    return ZEL_S_OK;
+}
+
 KivResult CKivVideoRenderer::OnDisplayChange() {
     TraceThread(0, "OnDisplayChange, !IsWindowThread(),OnDisplayChange() expect");
     const Hold hold(m_lock);

@@ -13,9 +13,9 @@ namespace torva {
 // Keeps the newest picture and draws it, on whichever thread brings it. CKivVideoRenderer.cpp holds the life,
 // the window and the delivery, ...Draw.cpp how a picture reaches a drawer, ...Modes.cpp and ...Settings.cpp
 // what hosts choose.
-class CKivVideoRenderer
-    : public CPnUnknown<IKivVideoRenderer, IKivVideoRendererWinProfile, IKivVideoRendererEffect>,
-      private IWindowGuest {
+class CKivVideoRenderer : public CPnUnknown<IKivVideoRenderer, IKivVideoRendererWinProfile,
+                                            IKivVideoRendererEffect, IKivRenderSinkHolder>,
+                          private IWindowGuest {
 public:
     CKivVideoRenderer();
     bool Init(HWND window);
@@ -28,6 +28,7 @@ public:
     KivResult Redraw() override { return DrawFrame(true); }
     KivResult GetRenderSize(uint32_t* width, uint32_t* height) override;
     KivResult SetRenderSink(IKivRenderNotifySink* sink) override;
+    KivResult RemoveRenderSink(IKivRenderNotifySink* sink) override;
     KivResult OnDisplayChange() override;
     KivResult OnWindowPositionChange() override;
 

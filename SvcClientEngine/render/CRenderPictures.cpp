@@ -25,15 +25,15 @@ KivDrawPicture CRenderPictures::Entry::Describe() const {
 bool CRenderPictures::Add(uint32_t id, const KivRenderPicture& picture, const KivBitmapBits& bits,
                           CDraw* drawer) {
     const auto found = m_entries.find(id);
-    KivBitmap before;  // goes last: its handle may come again, and the drawer would take it for the same
     if (found != m_entries.end() && KivReadBitmap(found->second.copy.get()) == bits) {
         found->second.picture = picture;
     } else {
+        // Made before the old one goes: its handle could come again, and the drawer would take it for the same.
         KivBitmap copy = KivMakeBitmap(bits);
         if (!copy) return false;
         Entry& entry = m_entries[id];
         entry.picture = picture;
-        before = std::exchange(entry.copy, std::move(copy));
+        entry.copy = std::move(copy);
     }
     if (drawer) drawer->AddPicture(id, m_entries[id].Describe());
     return true;

@@ -296,9 +296,10 @@ TEST_F(Desktop, ProceduresMayStandInFrontOfEachOther) {
     EXPECT_EQ(SendMessageW(window, kNote, 4, 0), 8);
     MoveWindow(window, 0, 0, 30, 20, TRUE);
     MoveWindow(window, 5, 0, 30, 20, TRUE);
+    MoveWindow(window, 5, 0, 30, 25, TRUE);
     DestroyWindow(window);
     EXPECT_EQ(m_diary.text, "create 4 destroy ");
-    EXPECT_EQ(g_seen, "30x20 move destroy last");
+    EXPECT_EQ(g_seen, "30x20 move 30x25 destroy last");
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace kivtest {
 namespace {
 
 // A window as renderers tell of it; what it would show goes to the call's recorder.
-class Window final : public CPnUnknown<IKivVideoRenderer> {
+class Window final : public CPnUnknown<IKivVideoRenderer, IKivRenderSinkHolder> {
 public:
     explicit Window(KivPictureSize size = {}) : m_size(size) {}
 
@@ -34,6 +34,10 @@ public:
     }
     KivResult SetRenderSink(IKivRenderNotifySink* sink) override {
         m_sink.Set(sink);
+        return ZEL_S_OK;
+    }
+    KivResult RemoveRenderSink(IKivRenderNotifySink* sink) override {
+        m_sink.Replace(sink, nullptr);
         return ZEL_S_OK;
     }
     // False: nobody listens.
@@ -126,6 +130,16 @@ TEST_F(EnlargeTest, SmallPicturesGrowForLargeWindows) {
         EXPECT_FALSE(m_window->Resize({1920, 1080}));
         EXPECT_EQ(SizeShown(call), std::to_string(size.width) + "x" + std::to_string(size.height));
     }
+}
+
+TEST_F(EnlargeTest, AWindowMayGoOnToTheNextStreamFirst) {
+    const KivPtr<IKivVideoListenChannel> before = MakeListenChannel(1), next = MakeListenChannel(1);
+    before->AppendVideoDeliverer(m_window.Get());
+    next->AppendVideoDeliverer(m_window.Get());
+    before->RemoveVideoDeliverer(m_window.Get());
+    EXPECT_TRUE(m_window->Resize({1920, 1080})) << "the next one hears of it";
+    next->RemoveVideoDeliverer(m_window.Get());
+    EXPECT_FALSE(m_window->Resize({640, 360}));
 }
 
 // Says in the log when it begins and ends, and why.

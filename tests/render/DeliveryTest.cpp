@@ -112,6 +112,22 @@ TEST_F(Delivery, DrawersGetRowsWithoutGaps) {
     }
 }
 
+TEST_F(Delivery, WhatADrawerRefusesItGetsAs24Bits) {
+    IKivVideoRenderer* const renderer = Start(DrawerKind::kGdi);
+    for (const uint32_t type : {zel::ZelI420, zel::ZelYV12, zel::ZelNV12, zel::ZelYUY2}) {
+        m_seen.refuses = KivFourCC(type == zel::ZelI420   ? "I420"
+                                   : type == zel::ZelYV12 ? "YV12"
+                                   : type == zel::ZelNV12 ? "NV12"
+                                                          : "YUY2");
+        ASSERT_EQ(renderer->DeliverImage(MakeSample(*m_pool, MakeRenderFrame(type, 62, 46)).Get()), ZEL_S_OK);
+        EXPECT_EQ(m_seen.description.biBitCount, 24);
+        EXPECT_EQ(m_seen.source.right, 48) << "as much as of the picture that came";
+        uint32_t drawn = 0;
+        KivQuery<IKivVideoRendererWinProfile>(renderer)->GetRenderedVideoType(&drawn);
+        EXPECT_EQ(drawn, zel::ZelBGR24Flip);
+    }
+}
+
 TEST_F(Delivery, ADrawerOfLevel1GetsNoAlpha) {
     IKivVideoRenderer* const renderer = Start(DrawerKind::kDirect3D9Ex);
     for (const bool is_bottom_up : {false, true}) {

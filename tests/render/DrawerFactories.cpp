@@ -40,8 +40,9 @@ std::unique_ptr<CDraw> CreateDirect2DDraw(IDrawHelper* helper) {
 std::unique_ptr<CDraw> CreateGDIPlusDrawer(IDrawHelper* helper) {
     return Make(DrawerKind::kGdiPlus, nullptr, helper);
 }
-std::string KivAdapterNameOfMonitor(HMONITOR) {
-    return kivtest::GetDrawerFactories().adapter;
+std::string KivAdapterNameOfMonitor(HMONITOR monitor) {
+    const auto& factories = kivtest::GetDrawerFactories();
+    return !factories.monitor || factories.monitor == monitor ? factories.adapter : "";
 }
 
 }  // namespace torva

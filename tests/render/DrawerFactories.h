@@ -13,7 +13,8 @@ enum class DrawerKind { kGdi, kDirect3D9Ex, kDirect3D7, kDirect3D11, kDirect2D, 
 
 struct DrawerFactories {
     std::function<std::unique_ptr<torva::CDraw>(DrawerKind kind, HWND window, torva::IDrawHelper* helper)> make;
-    std::string adapter;  // behind every monitor
+    std::string adapter;
+    HMONITOR monitor = nullptr;  // that hangs on the adapter; null: all do
 };
 
 DrawerFactories& GetDrawerFactories();

@@ -295,6 +295,14 @@ TEST_F(Levels, ModesAndTypesAreToldAsHostsKnowThem) {
     profile->GetRenderedVideoType(&value);
     EXPECT_EQ(value, 0u);
 
+    KivTesting::SetMonitors({{}, {1920, 0, 1920, 1080, 0}}, {"one"});
+    MoveWindow(window.Get(), 2000, 0, 100, 100, TRUE);
+    GetDrawerFactories().adapter = "NVIDIA";
+    GetDrawerFactories().monitor = MonitorFromWindow(window.Get(), MONITOR_DEFAULTTONULL);
+    profile->SetRendererMode(KIV_RENDERER_AUTOMATIC);
+    profile->GetRendererMode(&value);
+    EXPECT_EQ(value, KIV_RENDERER_DIRECT3D11);
+
     GetDrawerFactories().make = {};
     KivPtr<IKivVideoRenderer> none;
     EXPECT_EQ(CreateVideoRenderer(window.Get(), none.Out()), ZEL_E_FAIL) << "nothing to draw with";

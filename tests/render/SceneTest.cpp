@@ -84,11 +84,16 @@ TEST_F(Scene, NativeSizeLiesInTheUpperLeftCornerOfTheBackground) {
         const auto sample = MakeSample(*m_pool, MakeRenderFrame(zel::ZelI420, width, height));
         EXPECT_EQ(renderer->DeliverImage(sample.Get()), ZEL_S_OK);
     };
+    renderer->SetBKColor(0x665544);
     deliver(160, 96);  // all over the window
     renderer->SetAspectRatioMode(KIV_ASPECT_NATIVE_SIZE);
+    deliver(160, 96);
+    EXPECT_TRUE(shows(160, 96, 0x445566));
     renderer->SetBKColor(0x302010);
     deliver(160, 96);
     EXPECT_TRUE(shows(160, 96, 0x102030));
+    deliver(160, 64);
+    EXPECT_TRUE(shows(160, 64, 0x102030)) << "a lower picture";
     deliver(96, 64);
     EXPECT_TRUE(shows(96, 64, 0x102030)) << "a smaller picture";
     MoveWindow(window.Get(), 0, 0, 240, 50, TRUE);

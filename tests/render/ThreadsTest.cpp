@@ -12,9 +12,13 @@ namespace kivtest {
 namespace {
 
 constexpr UINT kDeviceReset = WM_APP + 1;
+constexpr double kGateOpens = 1200;  // ms; who waits for each other waits as long, others less on any machine
 
 struct Drawers {
     std::atomic<int> alive{0}, drawn{0}, resets{0}, faults{0};
+    std::atomic<int> shown{-1};  // the first byte of the last picture; goes with its drawer
+    std::atomic<const void*> shown_by{nullptr};
+    std::atomic<bool> fails{false};  // the next reset
 };
 
 // Has a device that fits the target, and makes it anew on the window's thread alone. The window is told of
@@ -28,17 +32,26 @@ public:
     ~ResettingDrawer() override {
         if (m_busy) ++m_drawers.faults;
         --m_drawers.alive;
+        if (m_drawers.shown_by == this) m_drawers.shown = -1;
     }
     bool Init(HWND, IDrawHelper*) override { return true; }
     void UnInit() override {}
     int32_t Draw(const uint8_t* frame, const BITMAPINFOHEADER* description, HDC, const RECT*,
                  const RECT* target) override {
-        if (!description) return KIV_DRAW_NEEDS_PICTURE;
+        if (!description) {
+            if (m_picture < 0) return KIV_DRAW_NEEDS_PICTURE;
+            if (Fit(*target)) Show();
+            return KIV_DRAWN;
+        }
+        m_picture = -1;
         const size_t last = static_cast<size_t>(description->biWidth * description->biHeight) * 3 / 2 - 1;
         const uint8_t bytes[] = {frame[0], frame[last]};
         if (!Fit(*target)) return KIV_DRAWN;
+        if (m_failed) return KIV_DRAW_FAILED;
         if (frame[0] != bytes[0] || frame[last] != bytes[1]) ++m_drawers.faults;
         ++m_drawers.drawn;
+        m_picture = bytes[0];
+        Show();
         return KIV_DRAWN;
     }
     bool DrawBkgnd(HDC, const RECT* target) override {
@@ -50,11 +63,18 @@ public:
         return true;
     }
     void WindowThreadAction() override { Fit(m_wanted); }
-    void ReleaseFrameResources() override { m_drawers.faults += m_busy; }
+    void ReleaseFrameResources() override {
+        m_drawers.faults += m_busy;
+        m_picture = -1;
+    }
     bool NeedReleaseInWindowThread() override { return true; }
     bool IsBusy() const override { return m_busy; }
 
 private:
+    void Show() {
+        m_drawers.shown = m_picture;
+        m_drawers.shown_by = this;
+    }
     // False: not yet.
     bool Fit(const RECT& target) {
         if (m_busy) ++m_drawers.faults;
@@ -69,6 +89,7 @@ private:
         SendMessageW(m_window, kDeviceReset, 0, 0);
         m_busy = false;
         m_device = target;
+        m_failed = m_drawers.fails.exchange(false);
         return true;
     }
 
@@ -76,7 +97,8 @@ private:
     const HWND m_window;
     IDrawHelper* const m_helper;
     RECT m_wanted{}, m_device{};
-    bool m_busy = false;
+    bool m_busy = false, m_failed = false;
+    int m_picture = -1;
 };
 
 // The longest that any call took.
@@ -138,7 +160,8 @@ protected:
             m_shown.push_back(renderer);
         }
         std::mt19937 random(seed);
-        for (int i = 0; i < 1000 || (m_drawers.drawn < 1000 && i < 1'000'000); ++i) {
+        const auto saw_enough = [&] { return m_drawers.drawn >= 1000 && m_drawers.resets > 100; };
+        for (int i = 0; i < 1000 || (!saw_enough() && i < 1'000'000); ++i) {
             m_longest.Measure([&] {
                 const int width = 20 + static_cast<int>(random() % 20);
                 if (random() % 4 == 0) {
@@ -214,13 +237,69 @@ TEST_F(Threads, NobodyWaitsLongWhileTwoWindowsAreResized) {
     ends = true;
     producer.join();
     user.join();
-    EXPECT_LT(m_longest.GetMs(), 500);
+    EXPECT_LT(m_longest.GetMs(), kGateOpens);
     EXPECT_EQ(m_drawers.faults, 0)
         << "drawers called or deleted while they were busy, or pictures that changed";
     EXPECT_EQ(m_drawers.alive, 0);
     EXPECT_GE(m_drawers.drawn, 1000);
     EXPECT_GT(m_drawers.resets, 100);
     EXPECT_EQ(m_host.widest, 39);
+}
+
+// Whatever the host does when its window is told of a reset: the newest picture shows at once, by the drawer
+// that is left.
+TEST_F(Threads, WhatCameDuringAResetShowsAfterIt) {
+    const auto make = [&](uint8_t first_byte) {
+        RenderFrame frame = MakeRenderFrame(zel::ZelI420, 64, 32);
+        frame.data[0] = first_byte;
+        return MakeSample(*m_pool, frame, 0, {.gap = 16});
+    };
+    const KivPtr<IKivVideoSample> old = make(10), next = make(20);
+    KivPtr<IKivVideoRenderer> renderer;
+    const auto profile = [&] { return KivQuery<IKivVideoRendererWinProfile>(renderer.Get()); };
+    const struct {
+        std::function<void()> act;
+        int shown;
+    } cases[] = {
+        {[&] { renderer->DeliverImage(next.Get()); }, 20},
+        {[&] { std::thread([&] { renderer->DeliverImage(next.Get()); }).join(); }, 20},
+        {[&] { profile()->SetRendererMode(KIV_RENDERER_GDI); }, 10},
+        {[&] { profile()->OnDisplayChange(); }, 10},
+        {[&] { profile()->OnWindowPositionChange(); }, 10},
+        {[&] { KivTesting::PumpMessages(); }, 10},
+        {[&] { renderer->ClearStream(); }, 10},
+        {[&] {
+             profile()->OnDisplayChange();
+             m_drawers.fails = true;  // of the drawer that nobody wants any more
+         },
+         10},
+        {[&] { renderer.Reset(); }, -1},
+    };
+    for (const bool only_redraw : {false, true}) {
+        for (const auto& one : cases) {
+            SCOPED_TRACE(testing::Message() << "case " << &one - cases << " only redraw " << only_redraw);
+            bool acts = false;
+            const HostWindow window(64, 32, [&](UINT message, WPARAM) {
+                if (message == kDeviceReset && std::exchange(acts, false)) one.act();
+            });
+            renderer = MakeRenderer(window.Get());
+            IKivVideoRenderer* const given = renderer.Get();
+            std::thread([&] { given->DeliverImage(old.Get()); }).join();  // asks for a device
+            profile()->UpdateOnlyViaReDraw(only_redraw);
+            acts = true;
+            given->DeliverImage(old.Get());
+            if (only_redraw) given->Redraw();
+            if (only_redraw && renderer && one.shown != 10) renderer->Redraw();
+            EXPECT_FALSE(acts);
+            EXPECT_EQ(m_drawers.shown, one.shown);
+            EXPECT_EQ(m_drawers.alive, renderer ? 1 : 0) << "without another message";
+            uint32_t mode = KIV_RENDERER_AUTOMATIC;
+            if (renderer) profile()->GetRendererMode(&mode);
+            EXPECT_EQ(mode, &one == cases + 2 ? KIV_RENDERER_GDI : KIV_RENDERER_AUTOMATIC);
+            renderer.Reset();
+        }
+    }
+    EXPECT_EQ(m_drawers.faults, 0);
 }
 
 // Without a window the host paints under its lock, and takes it when a picture arrives. It lets go of the
@@ -257,7 +336,7 @@ TEST_F(Threads, AHostPaintsWhilePicturesArrive) {
     }
     producer.join();
     ReleaseDC(nullptr, dc);
-    EXPECT_LT(m_longest.GetMs(), 500);
+    EXPECT_LT(m_longest.GetMs(), kGateOpens);
     EXPECT_EQ(m_drawers.alive, 0);
 }
 

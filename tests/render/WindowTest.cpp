@@ -91,6 +91,88 @@ TEST_F(Window, MayGoBeforeItsRenderer) {
     EXPECT_EQ(KivQuery<IKivVideoRendererWinProfile>(renderer.Get())->OnWindowPositionChange(), ZEL_S_OK);
 }
 
+struct SizeNote final : IKivRenderNotifySink {
+    void OnRenderSizeChanged(int32_t left, int32_t top, int32_t width, int32_t height,
+                             IKivVideoRenderer* renderer) override {
+        uint32_t size[2]{};
+        renderer->GetRenderSize(&size[0], &size[1]);
+        told += std::to_string(width) + "x" + std::to_string(height) + " ";
+        EXPECT_TRUE(left == 0 && top == 0 && int32_t(size[0]) == width && int32_t(size[1]) == height);
+    }
+    std::string told;
+};
+
+TEST_F(Window, TellsItsSizeToWhoeverListensNow) {
+    const HostWindow window(10, 20);
+    KivPtr<IKivVideoRenderer> renderer = MakeRenderer(window.Get());
+    auto holder = KivQuery<IKivRenderSinkHolder>(renderer.Get());
+    const auto resize = [&](int width) {
+        MoveWindow(window.Get(), 5, 5, width, 20, TRUE);
+        KivQuery<IKivVideoRendererWinProfile>(renderer.Get())->OnWindowPositionChange();
+    };
+    SizeNote first, next;
+    renderer->SetRenderSink(&first);
+    resize(30);
+    renderer->SetRenderSink(&next);
+    holder->RemoveRenderSink(&first);
+    resize(0);
+    holder->RemoveRenderSink(&next);
+    holder.Reset();
+    resize(50);
+    EXPECT_EQ(first.told, "30x20 ");
+    EXPECT_EQ(next.told, "0x20 ");
+
+    struct Leaver final : IKivRenderNotifySink {
+        void OnRenderSizeChanged(int32_t, int32_t, int32_t, int32_t, IKivVideoRenderer*) override {
+            renderer->Reset();
+        }
+        KivPtr<IKivVideoRenderer>* renderer;
+    } last;
+    last.renderer = &renderer;
+    renderer->SetRenderSink(&last);
+    IKivVideoRendererWinProfile* const profile =
+        KivQuery<IKivVideoRendererWinProfile>(renderer.Get()).Get();  // lives in this call
+    EXPECT_EQ(profile->OnWindowPositionChange(), ZEL_S_OK);
+    EXPECT_TRUE(window.HasOwnProcedure());
+}
+
+// The host's procedure may tell its window something even in the last message, and end the renderer there.
+TEST_F(Window, ListensToItsLastMessageWhoeverEndsFirst) {
+    for (const bool ends_renderer : {false, true}) {
+        KivPtr<IKivVideoRenderer> renderer;
+        HWND window = nullptr;
+        int told = 0;
+        auto host = std::make_unique<HostWindow>(10, 10, [&](UINT message, WPARAM) {
+            told += message == kNote;
+            if (message != WM_NCDESTROY) return;
+            if (ends_renderer) renderer.Reset();
+            SendMessageW(window, kNote, 0, 0);
+        });
+        window = host->Get();
+        renderer = MakeRenderer(window);
+        host.reset();
+        EXPECT_EQ(told, 1);
+    }
+}
+
+// A host that takes its window back, past all who stand in front of it, can have it drawn on again.
+TEST_F(Window, IsListenedToAgainAfterTheHostTookItBack) {
+    for (const bool has_renderer : {false, true}) {
+        const HostWindow window;
+        const LONG_PTR own = GetWindowLongPtrW(window.Get(), GWLP_WNDPROC);
+        KivPtr<IKivVideoRenderer> first = MakeRenderer(window.Get());
+        g_below = reinterpret_cast<WNDPROC>(
+            SetWindowLongPtrW(window.Get(), GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(&Above)));
+        if (!has_renderer) first.Reset();
+        SetWindowLongPtrW(window.Get(), GWLP_WNDPROC, own);
+        KivPtr<IKivVideoRenderer> second = MakeRenderer(window.Get());
+        EXPECT_FALSE(window.HasOwnProcedure());
+        second.Reset();
+        first.Reset();
+        EXPECT_TRUE(window.HasOwnProcedure());
+    }
+}
+
 // Renderers come and go on two threads while a third sends messages: each reaches the host once.
 TEST_F(Window, NoMessageIsLostWhileRenderersComeAndGo) {
     constexpr int kMessages = 20'000;
@@ -154,8 +236,10 @@ private:
 TEST_F(Window, WorkOfItsThreadIsAskedForOnceAndThePictureFollows) {
     KivTesting::SetTime(1'000'000'000);
     ThreadBoundDrawer::State state;
+    bool has_direct3d11 = false;
     GetDrawerFactories().make = [&](DrawerKind kind, HWND, IDrawHelper* helper) -> std::unique_ptr<CDraw> {
         if (kind == DrawerKind::kDirect3D9Ex) return std::make_unique<ThreadBoundDrawer>(state, helper);
+        if (kind == DrawerKind::kDirect3D11 && !has_direct3d11) return nullptr;
         return std::make_unique<QuietDrawer>();
     };
     const HostWindow window;
@@ -184,11 +268,18 @@ TEST_F(Window, WorkOfItsThreadIsAskedForOnceAndThePictureFollows) {
     KivTesting::PumpMessages();
     EXPECT_EQ(state.drawn, 1) << "no other picture follows";
 
-    // Given back elsewhere, it waits for its own thread.
+    // Given back elsewhere, it waits for its own thread: by the host, and for a better one after half an hour.
     std::thread([&] { profile->SetRendererMode(KIV_RENDERER_GDI); }).join();
     EXPECT_EQ(state.deleted, 0);
     KivTesting::PumpMessages();
     EXPECT_EQ(state.deleted, 1);
+    profile->SetRendererMode(KIV_RENDERER_DIRECT3D11);
+    has_direct3d11 = true;
+    KivTesting::AdvanceTime(uint64_t{30} * 60'000'000);
+    deliver();
+    EXPECT_EQ(state.deleted, 1);
+    KivTesting::PumpMessages();
+    EXPECT_EQ(state.deleted, 2);
     EXPECT_EQ(state.thread, GetCurrentThreadId());
 }
 
