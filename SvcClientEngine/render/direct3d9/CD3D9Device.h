@@ -32,6 +32,8 @@ public:
 
     KivPtr<IDirect3DSurface9> GetBackBuffer() const;
     bool Present(const RECT* source, const RECT* target);  // false: it failed, not only this time
+    // Whether that is why a call has failed. Then a new one may be had.
+    bool IsLost() { return CheckDevice() == Obstacle::kNotReady; }
 
     // The format of the desktop there, and the adapter that it hangs on.
     HRESULT GetDisplay(const char* trace, HMONITOR monitor, UINT* adapter, D3DFORMAT* format) const;

@@ -109,16 +109,13 @@ bool CD3D9Surfaces::PrepareImageSurface(const CD3D9Painter& painter, const RECT&
     UINT wanted_width = static_cast<UINT>(width), wanted_height = static_cast<UINT>(height);
     if (is_texture) painter.FitTexture(&wanted_width, &wanted_height);
     const RECT wanted{0, 0, static_cast<LONG>(wanted_width), static_cast<LONG>(wanted_height)};
-    if (m_image.HasSize(wanted) && is_texture == static_cast<bool>(m_image_texture) &&
-        m_image.format == display)
-        return true;
+    if (m_image.HasSize(wanted) && is_texture == static_cast<bool>(m_image_texture)) return true;
     if (m_image.surface && is_texture != static_cast<bool>(m_image_texture)) {
         KivLogDrawer(2, is_texture ? "CDirect3D9ExDraw::PrepareImageSurface(), RT -> RTTexture"
                                    : "CDirect3D9ExDraw::PrepareImageSurface(), RTTexture -> RT");
     } else if (m_image.surface) {
         KivLogDrawer(2, "CDirect3D9ExDraw::PrepareImageSurface(), Image size change! (", m_image.width, ",",
-                     m_image.height, ")->(", wanted_width, ",", wanted_height, ")(", width, ",", height,
-                     "), format (", m_image.format, ")->(", display, ")");
+                     m_image.height, ")->(", wanted_width, ",", wanted_height, ")(", width, ",", height, ")");
     }
     m_image_texture = {};
     m_image = {};

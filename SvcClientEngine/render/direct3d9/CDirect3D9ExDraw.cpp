@@ -68,12 +68,24 @@ CDirect3D9ExDraw::Answer CDirect3D9ExDraw::Enter(const RECT& target) {
     return monitor ? CheckAndRecoverD3D9ExObjects(monitor) : Answer::kSkip;
 }
 
+// A lost device takes the picture with it, and the next one may be long in coming: so the window's thread is
+// asked to show it again. A card that loses every device would keep that thread from all else.
+bool CDirect3D9ExDraw::Leave(bool is_shown) {
+    constexpr uint32_t kMostLosses = 10;
+    if (!is_shown && !m_device.IsLost()) return false;
+    if (!m_device.IsWaiting()) {
+        m_losses = 0;
+        return true;
+    }
+    if (++m_losses > kMostLosses) return false;
+    m_helper->PostWindowThreadAction();
+    return true;
+}
+
 HMONITOR CDirect3D9ExDraw::TakeTarget(const RECT& target) {
     if (KivIsEmpty(target)) return nullptr;
-    const RECT before = std::exchange(m_target, target);
-    const HMONITOR monitor = FindMonitor(MONITOR_DEFAULTTONULL);
-    if (!monitor) m_target = before;
-    return monitor;
+    m_target = target;
+    return FindMonitor(MONITOR_DEFAULTTONULL);
 }
 
 CDirect3D9ExDraw::Answer CDirect3D9ExDraw::CheckAndRecoverD3D9ExObjects(HMONITOR monitor) {
@@ -152,12 +164,18 @@ bool CDirect3D9ExDraw::UpdateDrawTargetRectangle(const RECT* target) {
             "CDirect3D9ExDraw::UpdateDrawTargetRectangle(),!IsWindowThread(),UpdateDrawTargetRectangle() "
             "expect be done using the same thread as the window!");
     }
-    return Enter(*target) != Answer::kFailed;
+    const Answer answer = Enter(*target);
+    KivLogThis(2, "CDirect3D9ExDraw::UpdateDrawTargetRectangle hmonWnd = ", FindMonitor(MONITOR_DEFAULTTONULL));
+    return answer != Answer::kFailed;
 }
 
 bool CDirect3D9ExDraw::DrawBkgnd(HDC, const RECT* target) {
     const Answer answer = Enter(*target);
     if (answer != Answer::kGoOn) return answer == Answer::kSkip;
+    return Leave(ShowBackground());
+}
+
+bool CDirect3D9ExDraw::ShowBackground() {
     const auto back_buffer = m_device.GetBackBuffer();
     if (!back_buffer) return false;
     PrepareTextures();
@@ -178,14 +196,15 @@ int32_t CDirect3D9ExDraw::Draw(const uint8_t* frame, const BITMAPINFOHEADER* des
     const Answer answer = Enter(*target);
     if (answer != Answer::kGoOn) return answer == Answer::kSkip ? KIV_DRAWN : KIV_DRAW_FAILED;
     const KivDrawRects rects = AdjustRectsForAspectRatio(m_placing, *source, GetClient(), m_last_fourcc);
+    int32_t result = KIV_DRAWN;
     if (has_frame) {
-        const int32_t result = TakeFrame(frame, *description, rects.source);
-        if (result != KIV_DRAWN) return result;
+        result = TakeFrame(frame, *description, rects.source);
+        if (result == KIV_DRAW_TYPE_REFUSED) return result;
     } else if (!m_surfaces.Holds(rects.source)) {
         KivLogThis(2, "CDirect3D9ExDraw::Draw(),current image and raw data is expired.");
         return KIV_DRAW_NEEDS_PICTURE;
     }
-    return ShowPicture(rects) ? KIV_DRAWN : KIV_DRAW_FAILED;
+    return Leave(result == KIV_DRAWN && ShowPicture(rects)) ? KIV_DRAWN : KIV_DRAW_FAILED;
 }
 
 int32_t CDirect3D9ExDraw::TakeFrame(const uint8_t* frame, const BITMAPINFOHEADER& description,

@@ -40,6 +40,8 @@ private:
     HMONITOR FindMonitor(DWORD flags) const;
     // How every call begins that draws.
     Answer Enter(const RECT& target);
+    // And how it ends. False: another drawer must do it.
+    bool Leave(bool is_shown);
     HMONITOR TakeTarget(const RECT& target);  // null: there is nothing to draw on
     Answer CheckAndRecoverD3D9ExObjects(HMONITOR monitor);
     void PrepareD3D9ExObjects(HMONITOR monitor);
@@ -48,6 +50,7 @@ private:
     CD3D9Painter GetPainter() const { return {m_device.GetDevice(), m_device.NeedsSquareTextures(), this}; }
     RECT GetClient() const { return {0, 0, KivWidth(m_target), KivHeight(m_target)}; }
     int32_t TakeFrame(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part);
+    bool ShowBackground();
     bool ShowPicture(const KivDrawRects& rects);
 
     void PrepareTextures();
@@ -62,6 +65,7 @@ private:
     DWORD m_window_thread = 0;
     RECT m_target{0, 0, 1, 1};  // in the window, as it was asked for last
     uint32_t m_last_fourcc = 0;
+    uint32_t m_losses = 0;  // of devices, since one has shown something
 
     CD3D9Device m_device{this};
     CD3D9Formats m_formats{this};

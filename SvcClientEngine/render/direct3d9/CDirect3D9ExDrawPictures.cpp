@@ -31,9 +31,9 @@ void CDirect3D9ExDraw::SetBkgnd(const KivBackground& background) {
 void CDirect3D9ExDraw::PrepareTextures() {
     const CD3D9Painter painter = GetPainter();
     for (auto& [id, picture] : m_pictures) {
-        if (picture.resource) continue;
-        picture.resource = painter.CreateTexture(picture.description.picture, picture.description.color_key);
-        if (picture.resource && picture.IsOnFrame()) m_surfaces.ExpireImage();
+        if (!picture.resource)
+            picture.resource =
+                painter.CreateTexture(picture.description.picture, picture.description.color_key);
     }
 }
 

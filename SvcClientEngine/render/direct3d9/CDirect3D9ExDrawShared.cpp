@@ -16,7 +16,7 @@ bool CDirect3D9ExDraw::VADraw(const SharedSurfaceDesc* surface, const RECT* sour
     if (!PrepareSharedSurface(*surface) ||
         !m_surfaces.PrepareRawTarget(m_device.GetDevice(), *source, m_device.GetFormat()) ||
         !m_surfaces.FillRawTarget(m_device.GetDevice(), m_shared_surface.Get(), *source))
-        return false;
+        return Leave(false);
     return !monitor || answer == Answer::kSkip || Draw(nullptr, nullptr, nullptr, source, target) == KIV_DRAWN;
 }
 

@@ -47,16 +47,25 @@ TEST_F(Direct3D9Cards, SomeWantRgb) {
     EXPECT_EQ(Deliver(zel::ZelYV12, 64, 48), KIV_DRAWN);
     EXPECT_EQ(m_frame->type, zel::ZelBGR24Flip);
 
-    // This one only while a screen is shared, and only of one type.
-    KivTesting::SetMonitors({{}}, {"nVidia something"});
-    for (const bool shares : {true, false}) {
-        for (const uint32_t type : {zel::ZelI420, zel::ZelYV12}) {
-            ASSERT_TRUE(MakeDrawer());
-            m_drawer->SetImmersiveShare(shares);
-            EXPECT_TRUE(m_drawer->UpdateDrawTargetRectangle(&m_target));
-            EXPECT_EQ(Deliver(type, 64, 48), KIV_DRAWN);
-            EXPECT_EQ(m_frame->type == type, !shares || type == zel::ZelYV12);
-            ExpectScene({64, 48, 64, 48}, "any way");
+    // It doesn't matter beside another.
+    KivTesting::SetMonitors({{}, {1920, 0, 800, 600, 1}}, {"Some card", "Intel(R) Q35 Express Chipset Family"});
+    ASSERT_TRUE(MakeDrawer());
+    EXPECT_EQ(Deliver(zel::ZelYV12, 64, 48), KIV_DRAWN);
+    EXPECT_EQ(m_frame->type, zel::ZelYV12);
+
+    // This one only while a screen is shared, only of one type, and only on its own monitor.
+    KivTesting::SetMonitors({{}, {1920, 0, 800, 600, 1}}, {"Some card", "nVidia something"});
+    for (const int left : {0, 2000}) {
+        for (const bool shares : {true, false}) {
+            for (const uint32_t type : {zel::ZelI420, zel::ZelYV12}) {
+                Place(left, 0, 64, 48);
+                ASSERT_TRUE(MakeDrawer());
+                m_drawer->SetImmersiveShare(shares);
+                EXPECT_TRUE(m_drawer->UpdateDrawTargetRectangle(&m_target));
+                EXPECT_EQ(Deliver(type, 64, 48), KIV_DRAWN);
+                EXPECT_EQ(m_frame->type == type, left == 0 || !shares || type == zel::ZelYV12);
+                ExpectScene({64, 48, 64, 48}, "any way");
+            }
         }
     }
 }
@@ -91,11 +100,13 @@ TEST_F(Direct3D9Cards, PicturesLieOnTheVideo) {
     m_drawer->AddPicture(4, {.picture = reference(two), .x1 = 90, .x2 = 60, .y2 = 9});  // the wrong way round
     m_drawer->AddPicture(
         5, {.picture = reference(two), .flags = KIV_ON_THE_FRAME, .x1 = 0, .y1 = 24, .x2 = 20, .y2 = 34});
+    m_drawer->AddPicture(6, {.picture = reference(half), .color_key = 0x563412, .x1 = 42, .x2 = 52, .y2 = 10});
     m_drawer->SetEffect(KIV_DRAW_MIRROR);
     EXPECT_EQ(Deliver(MakeGreyFrame(64, 48)), KIV_DRAWN);
     EXPECT_EQ(GetPixel(5, 5), 0xFF0000u);
     EXPECT_EQ(GetPixel(15, 5), 0x808080u) << "of the colour that isn't drawn";
     EXPECT_EQ(GetPixel(30, 5), 0x804040u) << "half transparent, its colours multiplied already";
+    EXPECT_EQ(GetPixel(47, 5), 0x400000u) << "a colour is left out in place of the alpha";
     EXPECT_EQ(GetPixel(70, 5), 0x808080u);
     EXPECT_EQ(GetPixel(124, 60), 0xFF0000u) << "enlarged and mirrored with the frame";
     EXPECT_EQ(GetPixel(92, 60), 0x0000FFu);
@@ -105,6 +116,13 @@ TEST_F(Direct3D9Cards, PicturesLieOnTheVideo) {
         const RECT source{0, 0, 64, 48};
         EXPECT_EQ(m_drawer->Draw(nullptr, nullptr, nullptr, &source, &m_target), KIV_DRAWN);
     };
+    m_drawer->AddPicture(5, {.picture = reference(two), .x1 = 70, .y1 = 80, .x2 = 80, .y2 = 90});
+    redraw();
+    EXPECT_EQ(GetPixel(124, 60), 0x808080u) << "no longer on the frame";
+    m_drawer->AddPicture(
+        5, {.picture = reference(two), .flags = KIV_ON_THE_FRAME, .x1 = 0, .y1 = 24, .x2 = 20, .y2 = 34});
+    redraw();
+    EXPECT_EQ(GetPixel(124, 60), 0xFF0000u);
     m_drawer->RemovePicture(5);
     m_drawer->AddPicture(2, {.picture = reference(half), .x1 = 100, .x2 = 120, .y2 = 10});
     half.reset();  // what only moves isn't read again
@@ -208,6 +226,7 @@ TEST_F(Direct3D9Cards, SharedSurfacesAreDrawn) {
         EXPECT_EQ(m_drawer->Draw(nullptr, nullptr, nullptr, &source, &m_target), KIV_DRAWN);
         ExpectScene(scene, "drawn again");
     }
+    EXPECT_EQ(Deliver(zel::ZelBGR24, 96, 64), KIV_DRAWN) << "from memory again";
     const SharedSurfaceDesc unknown{&handle, 96, 64, D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT};
     EXPECT_FALSE(m_drawer->VADraw(&unknown, &source, &m_target));
     EXPECT_EQ(KivTesting::TakeDirect3D9Refusals().size(), 1u);

@@ -66,7 +66,24 @@ TEST_F(Direct3D9Pictures, LieWhereTheyAreWanted) {
         if (scene.frame_width == 90) scene.frame_width = 96;
         const bool odd = scene.frame_width % 16 != 0;
         for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelYUY2, zel::ZelBGR24})
-            if (!odd || type == zel::ZelBGR24) Show({.square_textures = scene.flip}, type, scene);
+            if (!odd || type == zel::ZelBGR24)
+                Show({.display = scene.mirror ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8,
+                      .square_textures = scene.flip},
+                     type, scene);
+    }
+}
+
+TEST_F(Direct3D9Pictures, AreSmoothWhenEnlarged) {
+    ASSERT_TRUE(MakeDrawer());
+    Place(0, 0, 160, 40);
+    RenderFrame frame = MakeGreyFrame(16, 16);
+    for (size_t row = 0; row < 16; ++row) std::fill_n(&frame.data[row * 48], 24, 0);
+    for (const uint32_t effects : {0u, uint32_t{KIV_DRAW_MIRROR}}) {
+        m_drawer->SetEffect(effects);
+        EXPECT_EQ(Deliver(frame), KIV_DRAWN);
+        const uint32_t middle = TakePicture()[20 * 160 + 80] & 0xFF;
+        EXPECT_GT(middle, 0x20u);
+        EXPECT_LT(middle, 0x60u);
     }
 }
 

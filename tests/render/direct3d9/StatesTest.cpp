@@ -62,6 +62,8 @@ TEST_F(Direct3D9States, FollowTheDevice) {
     };
     const RECT client = GetClient();
     const auto monitor = MonitorFromWindow(m_window, MONITOR_DEFAULTTONEAREST);
+    const RECT elsewhere{900, 0, 950, 50};
+    const auto other = MonitorFromRect(&elsewhere, MONITOR_DEFAULTTONEAREST);
     for (const auto& expected : cases) {
         for (const bool by_present : {true, false}) {
             SCOPED_TRACE(testing::Message()
@@ -76,8 +78,8 @@ TEST_F(Direct3D9States, FollowTheDevice) {
                 FailNext(kPresent, expected.result);
                 EXPECT_EQ(device.Present(&client, &client), expected.goes_on);
                 EXPECT_EQ(device.GetState(), expected.state);
-                if (expected.result == S_PRESENT_OCCLUDED) FailNext(kCheck, S_PRESENT_OCCLUDED);
-                EXPECT_EQ(device.FindObstacle(monitor, 64, 48), expected.obstacle);
+                if (expected.result == S_PRESENT_OCCLUDED) FailNext(kCheck, S_PRESENT_OCCLUDED, 2);
+                for (int i = 0; i < 2; ++i) EXPECT_EQ(device.FindObstacle(monitor, 64, 48), expected.obstacle);
             } else if (expected.result != S_OK) {
                 FailNext(kPresent, S_PRESENT_OCCLUDED);  // so that the device is asked
                 EXPECT_TRUE(device.Present(&client, &client));
@@ -93,8 +95,10 @@ TEST_F(Direct3D9States, FollowTheDevice) {
             EXPECT_EQ(device.FindObstacle(monitor, 64, 48), CD3D9Device::Obstacle::kNone);
             EXPECT_EQ(device.FindObstacle(monitor, 65, 48), CD3D9Device::Obstacle::kNotReady);
             EXPECT_EQ(device.GetState(), StateCode_NeedReset);
-            EXPECT_EQ(device.FindObstacle(nullptr, 65, 48), CD3D9Device::Obstacle::kNotReady);
+            EXPECT_EQ(device.FindObstacle(other, 65, 48), CD3D9Device::Obstacle::kNotReady);
             EXPECT_EQ(device.GetState(), StateCode_NeedRecreate);
+            device.Create(other, 65, 48);
+            EXPECT_EQ(device.FindObstacle(other, 65, 48), CD3D9Device::Obstacle::kNone);
             KivTesting::FailNext(kPresent, 0, 0);
             KivTesting::FailNext(kCheck, 0, 0);
         }
@@ -181,6 +185,8 @@ TEST_F(Direct3D9States, CallsMayComeDuringAReset) {
     EXPECT_TRUE(ShowsKeptFrame(scene)) << "the newer frame";
 
     const RECT source{0, 0, 64, 96};
+    m_drawer->WindowThreadAction();  // a late one
+    EXPECT_EQ(m_drawer->Draw(nullptr, nullptr, nullptr, &source, &m_target), KIV_DRAWN) << "the same device";
     const KivBitmap red = KivMakeBitmap(KivBitmapBits{1, 1, false, {0xFFFF0000}});
     const KivDrawPicture picture{.picture = {KivPictureReference::kBitmap, red.get()}, .x2 = 9, .y2 = 9};
     m_drawer->AddPicture(1, picture);
