@@ -1,17 +1,15 @@
 // Draws what the pixel framework does to one picture: converted, turned, cropped, scaled, blurred and blended,
 // as a contact sheet. Usage: PixelSheet [file.png]
 
-#include <png.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+#include "ContactSheet.h"
 #include "IKivVP.h"
 #include "ScalePicture.h"
 #include "VpBuffer.h"
@@ -22,8 +20,6 @@ using kivvp::VpBuffer;
 
 constexpr int kWidth = 192;
 constexpr int kHeight = 128;
-constexpr int kCell = 208;  // room for turned pictures and a line of text
-constexpr int kColumns = 8;
 
 class Framework {
 public:
@@ -83,6 +79,7 @@ VpBuffer DrawScene() {
     return scene;
 }
 
+// Shows pictures of any format.
 class Sheet {
 public:
     void Add(const std::string& caption, const VpPicture& picture) {
@@ -94,19 +91,8 @@ public:
         const VpBuffer i420 = planar ? VpBuffer() : Converted(picture, kVpI420);
         Place(caption, Converted(planar ? picture : i420.Picture(), kVpRGB24).Picture());
     }
-
-    void StartRow() { m_next = (m_next + kColumns - 1) / kColumns * kColumns; }
-
-    void Write(const char* path) {
-        png_image image{};
-        image.version = PNG_IMAGE_VERSION;
-        image.width = kColumns * kCell;
-        image.height = uint32_t(m_pixels.size() / 3 / image.width);
-        image.format = PNG_FORMAT_RGB;
-        if (!png_image_write_to_file(&image, path, 0, m_pixels.data(), 0, nullptr)) {
-            throw std::runtime_error(image.message);
-        }
-    }
+    void StartRow() { m_sheet.StartRow(); }
+    void Write(const char* path) const { m_sheet.Write(path); }
 
 private:
     static VpBuffer Unpacked(const VpPicture& picture) {
@@ -129,48 +115,11 @@ private:
     }
 
     void Place(const std::string& caption, const VpPicture& rgb) {
-        const int left = m_next % kColumns * kCell + 8, top = m_next / kColumns * kCell + 12;
-        ++m_next;
-        m_pixels.resize(size_t(top / kCell + 1) * kCell * kCell * kColumns * 3, 40);
-        for (int y = 0; y < rgb.height; ++y) {
-            std::memcpy(At(left, top + y), rgb.plane[0] + y * rgb.stride[0], size_t(rgb.width) * 3);
-        }
-        Print(caption, left, top - 10);
+        m_sheet.Add(caption, rgb.plane[0], rgb.stride[0], rgb.width, rgb.height);
     }
 
-    void Print(const std::string& text, int left, int top);
-    uint8_t* At(int x, int y) { return &m_pixels[(size_t(y) * kColumns * kCell + x) * 3]; }
-
-    int m_next = 0;
-    std::vector<uint8_t> m_pixels;
+    ContactSheet m_sheet{8, 208, 208};  // room for turned pictures and a line of text
 };
-
-// 5 columns for each character, the lowest bit on top.
-constexpr char kGlyphs[] = " 0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ";
-constexpr uint8_t kFont[][5] = {
-    {0x00, 0x00, 0x00, 0x00, 0x00}, {0x3E, 0x51, 0x49, 0x45, 0x3E}, {0x00, 0x42, 0x7F, 0x40, 0x00},
-    {0x42, 0x61, 0x51, 0x49, 0x46}, {0x21, 0x41, 0x45, 0x4B, 0x31}, {0x18, 0x14, 0x12, 0x7F, 0x10},
-    {0x27, 0x45, 0x45, 0x45, 0x39}, {0x3C, 0x4A, 0x49, 0x49, 0x30}, {0x01, 0x71, 0x09, 0x05, 0x03},
-    {0x36, 0x49, 0x49, 0x49, 0x36}, {0x06, 0x49, 0x49, 0x29, 0x1E}, {0x7E, 0x11, 0x11, 0x11, 0x7E},
-    {0x7F, 0x49, 0x49, 0x49, 0x36}, {0x3E, 0x41, 0x41, 0x41, 0x22}, {0x7F, 0x41, 0x41, 0x22, 0x1C},
-    {0x7F, 0x49, 0x49, 0x49, 0x41}, {0x7F, 0x09, 0x09, 0x09, 0x01}, {0x3E, 0x41, 0x49, 0x49, 0x7A},
-    {0x7F, 0x08, 0x08, 0x08, 0x7F}, {0x00, 0x41, 0x7F, 0x41, 0x00}, {0x20, 0x40, 0x41, 0x3F, 0x01},
-    {0x7F, 0x08, 0x14, 0x22, 0x41}, {0x7F, 0x40, 0x40, 0x40, 0x40}, {0x7F, 0x02, 0x0C, 0x02, 0x7F},
-    {0x7F, 0x04, 0x08, 0x10, 0x7F}, {0x3E, 0x41, 0x41, 0x41, 0x3E}, {0x7F, 0x09, 0x09, 0x09, 0x06},
-    {0x3E, 0x41, 0x51, 0x21, 0x5E}, {0x7F, 0x09, 0x19, 0x29, 0x46}, {0x46, 0x49, 0x49, 0x49, 0x31},
-    {0x01, 0x01, 0x7F, 0x01, 0x01}, {0x3F, 0x40, 0x40, 0x40, 0x3F}, {0x1F, 0x20, 0x40, 0x20, 0x1F},
-    {0x3F, 0x40, 0x38, 0x40, 0x3F}, {0x63, 0x14, 0x08, 0x14, 0x63}, {0x07, 0x08, 0x70, 0x08, 0x07},
-    {0x61, 0x51, 0x49, 0x45, 0x43}};
-
-void Sheet::Print(const std::string& text, int left, int top) {
-    for (const char letter : text) {
-        const char* glyph = std::strchr(kGlyphs, letter);
-        for (int i = 0; glyph && i < 35; ++i) {
-            if (kFont[glyph - kGlyphs][i % 5] >> i / 5 & 1) std::memset(At(left + i % 5, top + i / 5), 230, 3);
-        }
-        left += 6;
-    }
-}
 
 void AddConversions(Sheet& sheet, const VpPicture& scene) {
     struct Type {

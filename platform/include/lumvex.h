@@ -90,7 +90,7 @@ struct VPPictureInfo {
     uint32_t reserved64;
     uint32_t source_width;  // content detection only
     uint32_t source_height;
-    int32_t mask_width;  // picture adjustments only, with `mask`
+    int32_t mask_width;  // light only: who is in the picture, one byte for each pixel
     int32_t mask_height;
     uint32_t reserved84;
     const uint8_t* mask;
@@ -115,8 +115,10 @@ public:
     // planes. VP_METHOD_SCALE scales to the destination's width and height: into its planes where it has any,
     // else into memory of the method's own, valid until its next call, and fills in planes and strides.
     // VP_METHOD_SUPER_RESOLUTION does the same but never writes to planes that it finds there.
-    // VP_METHOD_DENOISE changes the source itself; VP_METHOD_CONTENT_DETECTION reads its luma and calls the
-    // callback before it returns. Neither has a destination.
+    // VP_METHOD_DENOISE and VP_METHOD_ADJUST change the source itself; VP_METHOD_CONTENT_DETECTION reads its
+    // luma and calls the callback before it returns. None of them has a destination. VP_METHOD_BOOST writes
+    // into the destination's planes; that of VP_METHOD_SCENE_CHANGE is the earlier picture, which it only
+    // reads.
     virtual int32_t Process(uint32_t method, const VPPictureInfo* source, VPPictureInfo* destination,
                             uint32_t flag) = 0;
     virtual int32_t Reserved4() = 0;

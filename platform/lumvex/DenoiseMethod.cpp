@@ -4,8 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "PictureFormat.h"
-
 namespace {
 
 constexpr int32_t kMeasured = 16;
@@ -61,7 +59,7 @@ int32_t DenoiseMethod::Init(const void* configuration) {
     return VP_RET_SUCCESS;
 }
 
-double DenoiseMethod::MeasureNoise(const Plane& plane) {
+double DenoiseMethod::MeasureNoise(const PicturePlane& plane) {
     m_roughness.clear();
     for (int32_t y = 0; y + kMeasured + 2 <= plane.height; y += 2 * kMeasured) {
         for (int32_t x = 0; x + kMeasured + 2 <= plane.width; x += 2 * kMeasured) {
@@ -78,13 +76,8 @@ double DenoiseMethod::MeasureNoise(const Plane& plane) {
 
 int32_t DenoiseMethod::Process(const VPPictureInfo* source, VPPictureInfo*) {
     if (!source || source->width < 2 * kSquare || source->height < 2 * kSquare) return VP_RET_INVALID_PARAM;
-    if (source->format != kVpI420) return VP_RET_NOT_SUPPORTED;
-    std::array<Plane, 3> planes;
-    for (int32_t i = 0; i < 3; ++i) {
-        const int32_t shift = i > 0;
-        planes[i] = {source->planes[i], source->strides[i], source->width >> shift, source->height >> shift};
-        if (!planes[i].bytes || planes[i].stride < planes[i].width) return VP_RET_INVALID_PARAM;
-    }
+    I420Planes planes;
+    if (const int32_t result = GetI420Planes(source, &planes); result != VP_RET_SUCCESS) return result;
 
     m_noise = MeasureNoise(planes[0]);
     if (m_mode != VP_DENOISE_ON_MODE) return VP_RET_SUCCESS;
@@ -99,7 +92,7 @@ int32_t DenoiseMethod::Process(const VPPictureInfo* source, VPPictureInfo*) {
     return VP_RET_SUCCESS;
 }
 
-void DenoiseMethod::Filter(const Plane& plane, uint8_t* last, double variance) {
+void DenoiseMethod::Filter(const PicturePlane& plane, uint8_t* last, double variance) {
     // The last squares overlap their neighbours where the sides are no multiples.
     for (int32_t y = 0; y < plane.height; y += kSquare) {
         const int32_t row = std::min(y, plane.height - kSquare);

@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "I420Planes.h"
 #include "VideoMethod.h"
 
 // Takes the noise of a camera out of I420 pictures, in place: where nothing moves, each picture is drawn
@@ -15,16 +16,9 @@ public:
     int32_t GetOption(uint32_t option, void* value) override;
 
 private:
-    struct Plane {
-        uint8_t* bytes;
-        ptrdiff_t stride;
-        int32_t width;
-        int32_t height;
-    };
-
     // The noise's standard deviation.
-    double MeasureNoise(const Plane& plane);
-    void Filter(const Plane& plane, uint8_t* last, double variance);
+    double MeasureNoise(const PicturePlane& plane);
+    void Filter(const PicturePlane& plane, uint8_t* last, double variance);
     void Forget() { m_width = m_height = 0; }
 
     int32_t m_mode = VP_DENOISE_ON_MODE;

@@ -1,10 +1,13 @@
 #include "VideoMethod.h"
 
+#include "AdjustMethod.h"
+#include "BoostMethod.h"
 #include "ColorMethod.h"
 #include "ContentMethod.h"
 #include "DenoiseMethod.h"
 #include "FlickerMethod.h"
 #include "ScaleMethod.h"
+#include "SceneChangeMethod.h"
 
 std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
     switch (method) {
@@ -12,6 +15,12 @@ std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
             return std::make_unique<ColorMethod>();
         case VP_METHOD_DENOISE:
             return std::make_unique<DenoiseMethod>();
+        case VP_METHOD_BOOST:
+            return std::make_unique<BoostMethod>();
+        case VP_METHOD_SCENE_CHANGE:
+            return std::make_unique<SceneChangeMethod>();
+        case VP_METHOD_ADJUST:
+            return std::make_unique<AdjustMethod>();
         case VP_METHOD_CONTENT_DETECTION:
             return std::make_unique<ContentMethod>();
         case VP_METHOD_SCALE:

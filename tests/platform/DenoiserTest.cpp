@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 #include "LumvexInstance.h"
-#include "MovingPicture.h"
 
 namespace {
 
+using kivtest::AddNoise;
 using kivtest::Picture;
 
 constexpr int kWidth = 636, kHeight = 354;  // no multiples of anything
@@ -36,13 +35,6 @@ Picture MakeScene(double speed, int time, int first_column = 0) {
     return picture;
 }
 
-Picture AddNoise(Picture picture, double deviation, int seed) {
-    std::minstd_rand random(seed + 1);
-    std::normal_distribution<double> noise(0, deviation);
-    for (uint8_t& byte : picture.data) byte = static_cast<uint8_t>(std::lround(byte + noise(random)));
-    return picture;
-}
-
 double GetPlanePsnr(const Picture& a, const Picture& b, int plane) {
     const int size = kWidth * kHeight / (plane ? 4 : 1);
     double error = 0;
@@ -53,14 +45,7 @@ double GetPlanePsnr(const Picture& a, const Picture& b, int plane) {
 class Denoiser : public testing::Test {
 protected:
     Picture Process(Picture picture) {
-        VPPictureInfo info{};
-        for (int i = 0; i < 3; ++i) {
-            info.planes[i] = picture.Plane(i);
-            info.strides[i] = i ? kWidth / 2 : kWidth;
-        }
-        info.width = kWidth;
-        info.height = kHeight;
-        info.format = 23;
+        const VPPictureInfo info = kivtest::Describe(picture);
         EXPECT_EQ(m_vp->Process(VP_METHOD_DENOISE, &info, nullptr, 0), 0);
         return picture;
     }

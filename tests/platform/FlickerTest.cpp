@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "LumvexInstance.h"
-#include "MovingPicture.h"
 
 namespace {
 
@@ -57,18 +56,6 @@ kivtest::Picture Show(const Scene& scene, int time) {
         }
     }
     return picture;
-}
-
-VPPictureInfo Describe(kivtest::Picture& picture) {
-    VPPictureInfo info{};
-    for (int plane = 0; plane < 3; ++plane) {
-        info.planes[plane] = picture.Plane(plane);
-        info.strides[plane] = plane ? kWidth / 2 : kWidth;
-    }
-    info.width = kWidth;
-    info.height = kHeight;
-    info.format = 23;
-    return info;
 }
 
 struct Settings {

@@ -87,6 +87,25 @@ inline Picture MakePicture(int width, int height, int time) {
     return picture;
 }
 
+// With the noise of a camera, different for each seed.
+inline Picture AddNoise(Picture picture, double deviation, int seed) {
+    std::minstd_rand random(seed + 1);
+    std::normal_distribution<double> noise(0, deviation);
+    for (uint8_t& byte : picture.data) {
+        byte = static_cast<uint8_t>(std::clamp<long>(std::lround(byte + noise(random)), 0, 255));
+    }
+    return picture;
+}
+
+// In a share of the light.
+inline Picture Dim(Picture picture, double share) {
+    for (uint8_t& byte : picture.data) {
+        const double black = &byte < picture.Plane(1) ? 16 : 128;
+        byte = static_cast<uint8_t>(std::lround(black + (byte - black) * share));
+    }
+    return picture;
+}
+
 // Half as wide and high, each pixel the mean of four.
 inline Picture Halve(const Picture& picture) {
     Picture half(picture.width / 2, picture.height / 2);

@@ -1,0 +1,71 @@
+#include "BoostMethod.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kBlack = 16, kRange = 219;
+constexpr double kWantedMean = 0.38;
+constexpr double kLeastExponent = 0.4;  // darker pictures are mostly noise
+constexpr double kPace = 1.0 / 16;      // of the way for each picture
+constexpr double kMostColor = 3;
+
+// From 0, black, to 1. Every second pixel of every second row tells enough.
+double GetMean(const PicturePlane& luma, const VPPictureInfo& picture) {
+    const bool has_mask = picture.mask && picture.mask_width > 0 && picture.mask_height > 0;
+    uint64_t sum = 0, count = 0, person_sum = 0, person_count = 0;
+    for (int32_t y = 0; y < luma.height; y += 2) {
+        const uint8_t* line = luma.bytes + y * luma.stride;
+        for (int32_t x = 0; x < luma.width; x += 2) sum += line[x];
+        count += (luma.width + 1) / 2;
+        if (!has_mask) continue;
+        const uint8_t* mask =
+            picture.mask + int64_t{y} * picture.mask_height / luma.height * picture.mask_width;
+        for (int32_t x = 0; x < luma.width; x += 2) {
+            const bool person = mask[int64_t{x} * picture.mask_width / luma.width] >= 128;
+            person_sum += person ? line[x] : 0;
+            person_count += person;
+        }
+    }
+    // A few stray pixels are nobody.
+    const bool somebody = person_count * 50 > count;
+    const double mean = somebody ? double(person_sum) / double(person_count) : double(sum) / double(count);
+    return std::clamp((mean - kBlack) / kRange, 0.01, 0.99);
+}
+
+uint8_t ToByte(double value) {
+    return static_cast<uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
+}
+
+}  // namespace
+
+int32_t BoostMethod::Process(const VPPictureInfo* source, VPPictureInfo* destination) {
+    I420Planes from, to;
+    if (const int32_t result = GetI420Planes(source, &from); result != VP_RET_SUCCESS) return result;
+    if (const int32_t result = GetI420Planes(destination, &to); result != VP_RET_SUCCESS) return result;
+    if (source->width != destination->width || source->height != destination->height)
+        return VP_RET_INVALID_PARAM;
+    BuildTables(GetMean(from[0], *source));
+    for (size_t i = 0; i < from.size(); ++i) MapBytes(from[i], to[i], i == 0 ? m_luma : m_chroma);
+    return VP_RET_SUCCESS;
+}
+
+void BoostMethod::BuildTables(double mean) {
+    const double wanted = std::clamp(std::log(kWantedMean) / std::log(mean), kLeastExponent, 1.0);
+    m_exponent = m_exponent ? *m_exponent + (wanted - *m_exponent) * kPace : wanted;
+    // Colours would fade if they didn't grow with the light.
+    const double color = std::min(std::pow(mean, *m_exponent - 1), kMostColor);
+    for (int32_t i = 0; i < 256; ++i) {
+        const double light = (i - kBlack) / kRange;
+        const bool curved = light > 0 && light < 1;
+        m_luma[i] = curved ? ToByte(kBlack + kRange * std::pow(light, *m_exponent)) : static_cast<uint8_t>(i);
+        m_chroma[i] = ToByte(128 + (i - 128) * color);
+    }
+}
+
+int32_t BoostMethod::SetOption(uint32_t option, const void*) {
+    if (option != VP_OPTION_BOOST_RESET) return VP_RET_NOT_SUPPORTED;
+    m_exponent.reset();
+    return VP_RET_SUCCESS;
+}
