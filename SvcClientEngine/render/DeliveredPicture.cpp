@@ -72,6 +72,19 @@ uint64_t GetNeed(const KivPictureView& view) {
     return KivLayOutPicture(format).extent - behind_last_row;
 }
 
+// Of a picture cut out of a larger one the planes lie further apart than its own size says. Planes that begin
+// elsewhere are their owner's affair.
+bool HasAllRows(const KivPictureView& view, uint64_t length) {
+    if (length < GetNeed(view)) return false;
+    for (int i = 1; i < 3 && view.planes[i]; ++i) {
+        const auto begin = static_cast<uint64_t>(view.planes[i] - view.planes[0]);
+        const auto [bytes, halved, black] = KivGetVideoType(view.video_type).planes[i];
+        const uint64_t rows = view.height >> halved, row_bytes = uint64_t{view.width >> halved} * bytes;
+        if (begin < length && begin + (rows - 1) * view.strides[i] + row_bytes > length) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 KivResult ReadDelivered(IKivVideoSample* sample, DeliveredPicture* out) {
@@ -113,7 +126,7 @@ KivResult ReadDelivered(IKivVideoSample* sample, DeliveredPicture* out) {
         view.width = format.width;
         view.height = format.height;
     }
-    if (!data || length < GetNeed(view)) {
+    if (!data || !HasAllRows(view, length)) {
         KivLogEvery(kQuiet, 0, "CKivVideoRenderer::DeliverImage() invalid argument. pData = ",
                     static_cast<const void*>(data), ",iLen = ", length);
         return ZEL_E_INVALIDARG;

@@ -59,12 +59,12 @@ struct Side {
     Participant& participant;
     const PictureSource& source;  // of what he sees
     RtpLink& incoming;
-    Window::Seen seen{};
+    Viewer::Seen seen{};
     RtpLink::Traffic traffic{};
 
     // The last second in 36 columns.
     std::string Tell() {
-        const Window::Seen before = std::exchange(seen, participant.GetSeen());
+        const Viewer::Seen before = std::exchange(seen, participant.GetSeen());
         const RtpLink::Traffic sent = std::exchange(traffic, incoming.GetTraffic());
         const uint32_t pictures = seen.new_pictures - before.new_pictures;
         const double packets = std::max<double>(traffic.packets - sent.packets, 1);
@@ -87,17 +87,15 @@ struct Side {
     }
 
     bool Save(const std::string& path) const {
-        if (!seen.picture) return false;
+        VideoWindow::Picture picture = participant.GetWindow().Take();
+        for (uint32_t& pixel : picture.pixels) pixel |= 0xFF000000;
         png_image image{};
         image.version = PNG_IMAGE_VERSION;
-        image.format = PNG_FORMAT_RGBA;
-        image.width = seen.format.width;
-        image.height = seen.format.height;
-        uint32_t size = image.width * image.height * 4;
-        std::vector<uint8_t> pixels(size);
-        if (seen.picture->ConvertToRGB32(zel::ZelRGBA32, pixels.data(), &size) != ZEL_S_OK) return false;
-        for (uint32_t i = 3; i < size; i += 4) pixels[i] = 255;  // pictures from the engine aren't opaque
-        return png_image_write_to_file(&image, path.c_str(), 0, pixels.data(), 0, nullptr);
+        image.format = PNG_FORMAT_BGRA;
+        image.width = picture.width;
+        image.height = picture.height;
+        return !picture.pixels.empty() &&
+               png_image_write_to_file(&image, path.c_str(), 0, picture.pixels.data(), 0, nullptr);
     }
 };
 
@@ -117,7 +115,9 @@ uint64_t Converse(const Options& options, Participant& ann, Participant& ben, Si
         if (second % 4 == 0 && second < options.seconds) {
             const bool smaller = second % 8 != 0;
             std::printf("      %37sBen makes his window %s\n", "", smaller ? "smaller" : "larger");
-            ann.SendFor(smaller ? 640 : 1280, smaller ? 360 : 720);
+            const uint32_t width = smaller ? 640 : 1280, height = smaller ? 360 : 720;
+            ben.GetWindow().Resize(width, height);
+            ann.SendFor(width, height);
         }
         if (options.hang_up && second == (options.seconds + 1) / 2) ann.StopSending();
         std::fflush(stdout);

@@ -7,17 +7,18 @@
 #include "KivClient.h"
 #include "PictureSource.h"
 #include "RtpLink.h"
+#include "VideoWindow.h"
 
-// Gets the pictures of the other side, reads their numbers and keeps the newest.
-class Window final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+// Reads the numbers of the pictures that come from the other side.
+class Viewer final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
 public:
     struct Seen {  // since the call began
         uint32_t new_pictures = 0;
         uint64_t delays_ms = 0;  // of all of them, from source to window
         uint64_t last_time = 0;
         uint64_t longest_standstill_ms = 0;
+        uint64_t newest = 0;  // number
         torva::KivVideoFormat format;
-        KivPtr<torva::IKivVideoSample> picture;
     };
 
     void SetTime(uint64_t now) { m_now = now; }
@@ -34,21 +35,19 @@ public:
             newest_possible - static_cast<uint16_t>(newest_possible - PictureSource::ReadNumber(*sample));
         const std::lock_guard lock(m_mutex);
         // A picture with errors may show an old number.
-        if (number > newest_possible || number <= m_newest) return ZEL_S_OK;
-        m_newest = number;
+        if (number > newest_possible || number <= m_seen.newest) return ZEL_S_OK;
+        m_seen.newest = number;
         m_seen.delays_ms += now - number * 1000 / PictureSource::kFrameRate;
         if (m_seen.new_pictures++ > 0) {
             m_seen.longest_standstill_ms = std::max(m_seen.longest_standstill_ms, now - m_seen.last_time);
         }
         m_seen.last_time = now;
-        m_seen.picture = KivPtr(sample);
         return sample->GetVideoFormat(&m_seen.format);
     }
 
 private:
     std::atomic<uint64_t> m_now{0};
     std::mutex m_mutex;
-    uint64_t m_newest = 0;
     Seen m_seen;
 };
 
@@ -78,10 +77,13 @@ public:
         const uint32_t screen = sees == torva::KIV_SOURCE_SHARE;
         Check(m_listener->SetParams(torva::KIV_IS_APPLICATION_SHARING, &screen, nullptr, 0));
         Check(m_listener->SetNotifySink(this));
-        Check(m_listener->AppendVideoDeliverer(m_window.Get()));
+        Check(m_listener->AppendVideoDeliverer(m_window.GetRenderer()));
+        Check(m_listener->AppendVideoDeliverer(m_viewer.Get()));
         Check(m_listener->SetRTPChannel(incoming.Get()));
         Check(m_listener->Start());
     }
+
+    ~Participant() { m_listener->RemoveVideoDeliverer(m_window.GetRenderer()); }
 
     // The other side tells how large its window is. Before that it gets nothing.
     void SendFor(uint32_t width, uint32_t height) {
@@ -109,7 +111,7 @@ public:
 
     // What is due: a picture, requests and units that arrived. Called every millisecond.
     void Run(uint64_t now) {
-        m_window->SetTime(now);
+        m_viewer->SetTime(now);
         while (const auto request = m_outgoing->TakeKeyFrameRequest(now)) {
             m_source->ForceKeyFrame(false, request->resolution_idx, request->rtp_time_stamp,
                                     torva::KIV_KEY_FRAME_PLI);
@@ -121,7 +123,8 @@ public:
         }
         m_incoming->Run(now);
     }
-    Window::Seen GetSeen() { return m_window->GetSeen(); }
+    Viewer::Seen GetSeen() { return m_viewer->GetSeen(); }
+    VideoWindow& GetWindow() { return m_window; }
 
 private:
     static constexpr uint32_t kSendId = 1, kReceiveId = 2, kDecodeOnThreads = 1;
@@ -150,7 +153,8 @@ private:
     PictureSource& m_shows;
     uint64_t m_number = 0;
     const KivPtr<RtpLink> m_outgoing, m_incoming;
-    const KivPtr<Window> m_window{new Window};
+    const KivPtr<Viewer> m_viewer{new Viewer};
+    VideoWindow m_window{PictureSource::kWidth, PictureSource::kHeight};
     KivPtr<torva::IKivEngine> m_engine;  // goes after its channels
     KivPtr<torva::IKivVideoSourceChannel> m_source;
     KivPtr<torva::IKivVideoListenChannel> m_listener;

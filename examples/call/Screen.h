@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Letters.h"
 #include "PictureSource.h"
 
 // A shared screen with a page of text. Every ten seconds somebody types a line below it, letter by letter, and
@@ -21,7 +22,7 @@ private:
     static constexpr uint64_t kPeriod = 10 * kFrameRate, kScrollBegins = 8 * kFrameRate;
     static constexpr uint64_t kLinesPerScroll = 5;
     static constexpr uint32_t kLines = 22, kLineHeight = 30, kTop = 46, kLeft = 18;
-    static constexpr uint32_t kPoint = 3, kLetterWidth = 6 * kPoint;
+    static constexpr uint32_t kPoint = 3;  // of a letter, in pixels
 
     static std::string_view GetLine(uint64_t line) { return kText[line % std::size(kText)]; }
     static View GetView(uint64_t number) {
@@ -47,16 +48,10 @@ private:
         }
     }
     void DrawLine(uint32_t top, std::string_view line) {
-        for (uint32_t i = 0; i < line.size(); ++i) {
-            const size_t letter = kAlphabet.find(line[i]);
-            if (letter == kAlphabet.npos) continue;
-            for (uint32_t point = 0; point < 40; ++point) {
-                if (!(kLetters[letter] >> point & 1)) continue;
-                const uint32_t left = kLeft + i * kLetterWidth + point % 5 * kPoint,
-                               y = top + point / 5 * kPoint;
-                for (uint32_t row = y; row < y + kPoint; ++row) std::memset(Row(0, row) + left, 16, kPoint);
-            }
-        }
+        DrawLetters(line, [&](uint32_t column, uint32_t row) {
+            for (uint32_t y = 0; y < kPoint; ++y)
+                std::memset(Row(0, top + row * kPoint + y) + kLeft + column * kPoint, 16, kPoint);
+        });
     }
 
     static constexpr std::string_view kText[]{
@@ -67,14 +62,6 @@ private:
         "joins late is served from those.",
         "a line that loses packets spoils pictures. the viewer never sees",
         "them, he keeps the last good one until a key frame has arrived.",
-    };
-    // Eight rows of five points each, the upper left one in the lowest bit.
-    static constexpr std::string_view kAlphabet = "abcdefghijklmnopqrstuvwxyz.,";
-    static constexpr uint64_t kLetters[]{
-        0x07a3e83800, 0x03e318bc21, 0x078210f800, 0x07a318fa10, 0x0783f8b800, 0x0084213c4c, 0x743d18f800,
-        0x046318bc21, 0x0388421804, 0x3250843008, 0x024a32a421, 0x0388421086, 0x056b5aac00, 0x046318bc00,
-        0x03a318b800, 0x085f18bc00, 0x843d18f800, 0x004219b400, 0x03e0e0f800, 0x0324213c42, 0x07a318c400,
-        0x011518c400, 0x02ab5ad400, 0x0454454400, 0x743d18c400, 0x07c4447c00, 0x018c000000, 0x110c000000,
     };
 
     View m_shown{~0ull, 0};

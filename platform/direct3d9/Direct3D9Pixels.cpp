@@ -65,13 +65,12 @@ YuvLayout GetLayout(uint32_t fourcc, size_t pitch, size_t height) {
     }
 }
 
+// In 65536ths.
 uint32_t ToRgb(int y, int u, int v) {
-    const double luma = 1.164384 * (y - 16);
-    const auto byte = [](double value) {
-        return static_cast<uint32_t>(std::clamp<long>(std::lround(value), 0, 255));
-    };
-    return 0xFF000000 | byte(luma + 1.596027 * (v - 128)) << 16 |
-           byte(luma - 0.391762 * (u - 128) - 0.812968 * (v - 128)) << 8 | byte(luma + 2.017232 * (u - 128));
+    const int luma = 76309 * (y - 16) + 32768;
+    const auto byte = [](int value) { return static_cast<uint32_t>(std::clamp(value >> 16, 0, 255)); };
+    return 0xFF000000 | byte(luma + 104597 * (v - 128)) << 16 |
+           byte(luma - 25675 * (u - 128) - 53279 * (v - 128)) << 8 | byte(luma + 132201 * (u - 128));
 }
 
 // 5 or 6 bits, from the highest on, as 8.
@@ -120,31 +119,41 @@ CPixels::CPixels(const D3DSURFACE_DESC& made_as, bool is_lockable, const void* m
 
 std::vector<uint32_t> CPixels::Read() const {
     const uint32_t width = description.Width, height = description.Height;
-    std::vector<uint32_t> pixels;
-    pixels.reserve(size_t{width} * height);
-    const bool is_rgb = IsRgbFormat(description.Format);
-    const YuvLayout yuv = GetLayout(description.Format, pitch, height);
-    const uint32_t bytes = GetBytes(description.Format);
-    for (uint32_t y = 0; y < height; y++) {
+    std::vector<uint32_t> pixels(size_t{width} * height);
+    const D3DFORMAT format = description.Format;
+    const uint32_t bytes = GetBytes(format);
+    const YuvLayout yuv = GetLayout(format, pitch, height);
+    uint32_t* out = pixels.data();
+    for (uint32_t y = 0; y < height; y++, out += width) {
         const uint8_t* const row = rows.data() + size_t{pitch} * y;
+        if (bytes == 4) {  // most of them, in calls that last
+            std::memcpy(out, row, size_t{4} * width);
+            for (uint32_t x = 0; x < width && format == D3DFMT_X8R8G8B8; x++) out[x] |= 0xFF000000;
+            continue;
+        }
+        if (IsRgbFormat(format)) {
+            for (uint32_t x = 0; x < width; x++) out[x] = LoadRgb(format, row + size_t{bytes} * x);
+            continue;
+        }
         const uint8_t* const colors = rows.data() + yuv.chroma_pitch * (y / yuv.rows_per_color);
         for (uint32_t x = 0; x < width; x++) {
             const size_t color = yuv.chroma_step * (x / 2);
-            pixels.push_back(
-                is_rgb ? LoadRgb(description.Format, row + size_t{bytes} * x)
-                       : ToRgb(row[yuv.y + yuv.luma_step * x], colors[yuv.u + color], colors[yuv.v + color]));
+            out[x] = ToRgb(row[yuv.y + yuv.luma_step * x], colors[yuv.u + color], colors[yuv.v + color]);
         }
     }
     return pixels;
 }
 
 void CPixels::Write(const std::vector<uint32_t>& pixels) {
-    const uint32_t bytes = GetBytes(description.Format);
-    const uint32_t* pixel = pixels.data();
+    const uint32_t width = description.Width, bytes = GetBytes(description.Format);
     for (uint32_t y = 0; y < description.Height; y++) {
-        uint8_t* out = rows.data() + size_t{pitch} * y;
-        for (uint32_t x = 0; x < description.Width; x++, out += bytes)
-            StoreRgb(description.Format, out, *pixel++);
+        const uint32_t* const from = pixels.data() + size_t{width} * y;
+        uint8_t* const row = rows.data() + size_t{pitch} * y;
+        if (bytes == 4) {
+            std::memcpy(row, from, size_t{4} * width);
+            continue;
+        }
+        for (uint32_t x = 0; x < width; x++) StoreRgb(description.Format, row + size_t{bytes} * x, from[x]);
     }
 }
 

@@ -39,6 +39,13 @@ std::vector<Step> Measure(int32_t from, int32_t to, float place_begin, float pla
     return steps;
 }
 
+// Pixels that lie side by side in the source, too, and are taken whole.
+bool IsOneToOne(const std::vector<Step>& steps) {
+    for (size_t i = 0; i < steps.size(); i++)
+        if (steps[i].share != 0 || steps[i].first != steps[0].first + static_cast<int32_t>(i)) return false;
+    return !steps.empty();
+}
+
 // Two channels at a time.
 uint32_t Mix(uint32_t a, uint32_t b, uint32_t share) {
     constexpr uint32_t kChannels = 0x00FF00FF, kHalf = 0x00800080;
@@ -62,12 +69,12 @@ uint32_t Blend(uint32_t below, uint32_t above, KivBlend blend) {
 }  // namespace
 
 uint32_t KivCanvas::Load(int32_t x, int32_t y) const {
-    const uint8_t* pixel = top + y * pitch + x * static_cast<ptrdiff_t>(bits / 8);
+    const uint8_t* pixel = At(x, y);
     return pixel[0] | pixel[1] << 8 | pixel[2] << 16 | (bits == 32 ? uint32_t{pixel[3]} : 255u) << 24;
 }
 
 void KivCanvas::Store(int32_t x, int32_t y, uint32_t pixel) const {
-    std::memcpy(top + y * pitch + x * static_cast<ptrdiff_t>(bits / 8), &pixel, bits / 8);
+    std::memcpy(At(x, y), &pixel, bits / 8);
 }
 
 KivCanvas KivCanvas::Cut(RECT part) const {
@@ -75,8 +82,7 @@ KivCanvas KivCanvas::Cut(RECT part) const {
                   right = std::clamp<int32_t>(part.right, left, width);
     const int32_t upper = std::clamp<int32_t>(part.top, 0, height);
     const int32_t lower = std::clamp<int32_t>(part.bottom, upper, height);
-    return {top + upper * pitch + left * static_cast<ptrdiff_t>(bits / 8), pitch, right - left, lower - upper,
-            bits};
+    return {At(left, upper), pitch, right - left, lower - upper, bits};
 }
 
 void KivDraw(const KivCanvas& target, KivArea place, const KivCanvas& source, KivArea part,
@@ -100,7 +106,15 @@ void KivDraw(const KivCanvas& target, KivArea place, const KivCanvas& source, Ki
                                  part.right, source.width, drawing);
     const auto rows = Measure(upper, edge(place.bottom, target.height), place.top, place.bottom, part.top,
                               part.bottom, source.height, drawing);
+    const bool copies =
+        !drawing.key && drawing.blend == KivBlend::kNone && target.bits == source.bits && IsOneToOne(columns);
     for (size_t y = 0; y < rows.size(); y++) {
+        if (copies && rows[y].share == 0) {
+            const int32_t target_y = upper + static_cast<int32_t>(y);
+            std::memcpy(target.At(left, target_y), source.At(columns[0].first, rows[y].first),
+                        columns.size() * (target.bits / 8));
+            continue;
+        }
         for (size_t x = 0; x < columns.size(); x++) {
             const Step &column = columns[x], &row = rows[y];
             uint32_t pixel = source.Load(column.first, row.first);

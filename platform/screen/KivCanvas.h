@@ -13,6 +13,7 @@ struct KivCanvas {
     int32_t height = 0;
     uint32_t bits = 32;  // or 24: alpha is 255
 
+    uint8_t* At(int32_t x, int32_t y) const { return top + y * pitch + x * static_cast<ptrdiff_t>(bits / 8); }
     uint32_t Load(int32_t x, int32_t y) const;  // 0xAARRGGBB
     void Store(int32_t x, int32_t y, uint32_t pixel) const;
     // What the rectangle and the canvas share, as a canvas of its own.

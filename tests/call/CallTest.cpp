@@ -7,6 +7,7 @@
 #include <string>
 
 #include "Camera.h"
+#include "KivScreen.h"
 #include "KivTesting.h"
 #include "Participant.h"
 #include "Screen.h"
@@ -20,6 +21,7 @@ public:
     CallTest() {
         KivTesting::KeepLog(0);
         KivTesting::SetTime(1'000'000'000);
+        KivTesting::SwitchDrawing(false);  // most tests look at no window
         KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
     }
     void Begin(PictureSource& anns, bool av1 = false) {
@@ -122,21 +124,20 @@ TEST_F(CallTest, OutlivesLossAndOneSide) {
 }
 
 // How many of a page's points aren't as black or white as they were drawn.
-double GetIllegible(const Window::Seen& seen) {
+double GetIllegible(uint64_t number, const VideoWindow::Picture& shown) {
     Screen screen;
-    const auto page = screen.Take(PictureSource::ReadNumber(*seen.picture), 0);
-    uint8_t *drawn = nullptr, *shown = nullptr;
-    uint32_t drawn_stride = 0, shown_stride = 0, wrong = 0;
+    const auto page = screen.Take(number, 0);
+    uint8_t* drawn = nullptr;
+    uint32_t stride = 0, wrong = 0;
     page->GetPlanePointer(&drawn, 0);
-    page->GetPlaneStride(&drawn_stride, 0);
-    seen.picture->GetPlanePointer(&shown, 0);
-    seen.picture->GetPlaneStride(&shown_stride, 0);
-    for (uint32_t y = 0; y < seen.format.height; ++y) {
-        for (uint32_t x = 0; x < seen.format.width; ++x) {
-            wrong += (drawn[y * drawn_stride + x] > 125) != (shown[y * shown_stride + x] > 125);
+    page->GetPlaneStride(&stride, 0);
+    for (uint32_t y = 0; y < shown.height; ++y) {
+        for (uint32_t x = 0; x < shown.width; ++x) {
+            const uint32_t green = shown.pixels[y * shown.width + x] >> 8 & 255;
+            wrong += (drawn[y * stride + x] > 125) != (green > 125);
         }
     }
-    return double(wrong) / (seen.format.width * seen.format.height);
+    return double(wrong) / (shown.width * shown.height);
 }
 
 class CodecTest : public CallTest, public ::testing::WithParamInterface<bool> {};
@@ -149,10 +150,11 @@ TEST_P(CodecTest, SharedPagesAreLegible) {
     EXPECT_GE(Pass(6)[1].new_pictures, 8u) << "while she types";
     Pass(1);
     EXPECT_EQ(Pass(1)[1].new_pictures, 1u) << "at rest";
+    KivTesting::SwitchDrawing(true);
     Pass(2);
-    const Window::Seen seen = ben->GetSeen();
-    ASSERT_EQ(seen.format.width, PictureSource::kWidth);
-    EXPECT_LT(GetIllegible(seen), 0.0001);
+    const VideoWindow::Picture shown = ben->GetWindow().Take();
+    ASSERT_EQ(shown.width, PictureSource::kWidth);
+    EXPECT_LT(GetIllegible(ben->GetSeen().newest, shown), 0.0001) << "in Ben's window";
     EXPECT_EQ(ann->GetSeen().format.width, 640u);
     EXPECT_GE(ann->GetSeen().new_pictures, 280u);
 }

@@ -184,6 +184,8 @@ struct CREATESTRUCTW {
     DWORD dwExStyle;
 };
 constexpr DWORD WS_OVERLAPPEDWINDOW = 0x00CF0000;
+constexpr DWORD WS_POPUP = 0x80000000;  // without a frame
+constexpr DWORD WS_VISIBLE = 0x10000000;
 constexpr int CW_USEDEFAULT = INT32_MIN;
 constexpr int GWLP_USERDATA = -21;
 constexpr int GWLP_WNDPROC = -4;
@@ -240,8 +242,10 @@ constexpr UINT WM_CREATE = 0x0001;
 constexpr UINT WM_DESTROY = 0x0002;
 constexpr UINT WM_MOVE = 0x0003;
 constexpr UINT WM_SIZE = 0x0005;
+constexpr UINT WM_PAINT = 0x000F;
 constexpr UINT WM_CLOSE = 0x0010;
 constexpr UINT WM_QUIT = 0x0012;
+constexpr UINT WM_DISPLAYCHANGE = 0x007E;
 constexpr UINT WM_NCDESTROY = 0x0082;  // a window's last message
 constexpr UINT WM_TIMER = 0x0113;
 constexpr UINT WM_APP = 0x8000;
