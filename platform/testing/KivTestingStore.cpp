@@ -1,7 +1,10 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <string_view>
 
 #include "CStore.h"
 #include "KivTesting.h"
@@ -11,13 +14,19 @@ namespace KivTesting {
 
 namespace {
 
-// A home of this process's own, unless its parent gave it one.
+// A home of this process's own, unless its parent gave it one. Killed processes can't clear theirs away, so the
+// next one does: homes are locked while their owner lives.
 class CHome {
 public:
     CHome() {
         if (std::getenv("KIV_PLATFORM_HOME")) return;
-        m_folder = (std::filesystem::temp_directory_path() / "kivtest-XXXXXX").string();
-        if (!mkdtemp(m_folder.data())) std::abort();
+        const std::filesystem::path all = std::filesystem::temp_directory_path();
+        Sweep(all);
+        do {
+            m_folder = all / (std::string(kPrefix) + "XXXXXX");
+            if (!mkdtemp(m_folder.data())) std::abort();
+            Lock(m_folder, LOCK_EX);                   // until this process ends
+        } while (!std::filesystem::exists(m_folder));  // swept before it was locked
         setenv("KIV_PLATFORM_HOME", m_folder.c_str(), 1);
     }
     ~CHome() {
@@ -35,6 +44,27 @@ public:
     }
 
 private:
+    static constexpr std::string_view kPrefix = "kivhome-";
+
+    // A file that holds the lock; negative: it can't be had.
+    static int Lock(const std::string& folder, int kind) {
+        const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (file < 0 || flock(file, kind) == 0) return file;
+        close(file);
+        return -1;
+    }
+
+    static void Sweep(const std::filesystem::path& all) {
+        std::error_code error;
+        for (const auto& entry : std::filesystem::directory_iterator(all, error)) {
+            if (!entry.path().filename().string().starts_with(kPrefix)) continue;
+            const int lock = Lock(entry.path(), LOCK_EX | LOCK_NB);
+            if (lock < 0) continue;
+            std::filesystem::remove_all(entry, error);
+            close(lock);
+        }
+    }
+
     const pid_t m_process = getpid();
     std::string m_folder;
 };

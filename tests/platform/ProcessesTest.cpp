@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cstdio>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -66,14 +68,16 @@ int* GetView(HANDLE mapping, SIZE_T size) {
 }
 
 // Others may learn of a process's end before the system has given its locks back.
+template <class Condition>
+bool ComesTrue(Condition condition) {
+    for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return condition();
+}
+
 bool HasGone(const std::string& name) {
-    for (int i = 0; i < 1000; ++i) {
-        const HANDLE mapping = OpenMapping(name);
-        if (!mapping) return true;
-        CloseHandle(mapping);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    return false;
+    const HANDLE mapping = OpenMapping(name);
+    if (mapping) CloseHandle(mapping);
+    return !mapping;
 }
 
 class Processes : public testing::Test {
@@ -123,14 +127,12 @@ TEST_F(Processes, LeaveNothingWhenTheyAreKilled) {
     for (const char* what : {"hold ", "parent "}) {
         const Child peer(GetPeer() + what + m_name);
         ASSERT_EQ(WaitForSingleObject(held, 20'000), WAIT_OBJECT_0);
-        const HANDLE mapping = OpenMapping(m_name);
-        EXPECT_NE(mapping, nullptr);
-        CloseHandle(mapping);
+        EXPECT_FALSE(HasGone(m_name));
         EXPECT_FALSE(peer.HasEnded(0));
         EXPECT_TRUE(TerminateProcess(peer.Get(), 0));
         EXPECT_TRUE(peer.HasEnded(20'000));
         EXPECT_TRUE(TerminateProcess(peer.Get(), 0)) << "again";
-        EXPECT_TRUE(HasGone(m_name)) << what;
+        EXPECT_TRUE(ComesTrue([&] { return HasGone(m_name); })) << what;
     }
     CloseHandle(held);
 }
@@ -151,15 +153,21 @@ TEST_F(Processes, ClearAwayWhatKilledOnesLeft) {
     TerminateProcess(killed.Get(), 0);
     EXPECT_TRUE(killed.HasEnded(20'000));
     EXPECT_EQ(count_files(), 1);
-    EXPECT_TRUE(Child(GetPeer() + "count other 0").HasEnded(20'000));
-    EXPECT_EQ(count_files(), 0);
+    EXPECT_TRUE(ComesTrue([&] {
+        EXPECT_TRUE(Child(GetPeer() + "count other 0").HasEnded(20'000));
+        return count_files() == 0;
+    }));
 }
 
 TEST_F(Processes, GetTheirArgumentsAndEnvironment) {
     const std::string file = KivPlatformHome() + "/said";
     KivWString environment = KivStringToWString("WORD=\xC3\xA9 t\xC3\xA9|FILE=" + file + "|");
     for (WCHAR& character : environment) character = character == u'|' ? u'\0' : character;
-    const Child shell("\"\\bin\\sh\" -c \"echo $WORD $1 $2 $# > $FILE\"  name \"a b\" c ", environment.data());
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> own_file(std::fopen(file.c_str(), "w"), std::fclose);
+    const std::string look =
+        "test -e /proc/$$/fd/" + std::to_string(fileno(own_file.get())) + " && echo open; ";
+    const Child shell("\"\\bin\\sh\" -c \"(" + look + "echo $WORD $1 $2 $#) > $FILE\"  name \"a b\" c ",
+                      environment.data());
     ASSERT_TRUE(shell.HasEnded(20'000));
     std::string said;
     EXPECT_TRUE(KivReadFile(file, said));

@@ -2,8 +2,10 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "Channels.h"
+#include "ChildProgram.h"
 #include "DrawnPerson.h"
 #include "GestureSign.h"
 #include "KivString.h"
@@ -18,12 +20,7 @@ constexpr uint32_t kWait = 20'000;
 class ZmlHost : public testing::Test {
 protected:
     ~ZmlHost() override {
-        if (m_process.hProcess) {
-            TerminateProcess(m_process.hProcess, 0);
-            WaitForSingleObject(m_process.hProcess, kWait);
-            CloseHandle(m_process.hThread);
-            CloseHandle(m_process.hProcess);
-        }
+        process.reset();
         unsetenv("KIV_ZMLHOST");
     }
 
@@ -34,14 +31,8 @@ protected:
         ASSERT_TRUE(open(commands, "C") && open(events, "E") && open(masks, "FR") && open(camera, "FW") &&
                     open(screens, "FS") && open(faces, "JW") && open(regions, "JRC") && open(contents, "JC") &&
                     open(effects, "LA") && open(log, "L"));
-        char folder[MAX_PATH];
-        zel_get_module_path(reinterpret_cast<const void*>(GetLine), folder, sizeof(folder));
-        const std::string line = "\"" + std::string(folder) +
-                                 "\\zmlhost.exe\" PID=" + std::to_string(GetCurrentProcessId()) +
-                                 " MID=" + std::to_string(launch) + " ";
-        STARTUPINFOW startup{};
-        ASSERT_TRUE(CreateProcessW(nullptr, KivStringToWString(line).data(), nullptr, nullptr, FALSE, 0,
-                                   nullptr, nullptr, &startup, &m_process));
+        process.emplace("zmlhost.exe", "PID=" + std::to_string(GetCurrentProcessId()) +
+                                           " MID=" + std::to_string(launch) + " ");
     }
 
     ipc::Event GetEvent(ipc::Event::Kind kind) {
@@ -115,7 +106,7 @@ protected:
     ipc::ContentChannel contents{ipc::role::reader};
     ipc::FenwaChannel effects{ipc::role::reader};
     ipc::LogChannel log{ipc::role::reader};
-    PROCESS_INFORMATION m_process{};
+    std::optional<ChildProgram> process;
 
 private:
     KivTestScope m_scope;
@@ -132,7 +123,7 @@ BgrPicture DrawSomebody(const Rgb& ground) {
 
 TEST_F(ZmlHost, SaysWhoItIsAndAnswersEachTask) {
     Start();
-    EXPECT_EQ(GetEvent(ipc::Event::kInitConfirm).init.process_id, m_process.dwProcessId);
+    EXPECT_EQ(GetEvent(ipc::Event::kInitConfirm).init.process_id, process->GetId());
     EXPECT_STRNE(GetEvent(ipc::Event::kModelVersion).text, "");
     EXPECT_NE(GetEvent(ipc::Event::kModelLoadTime).model_load_time, 0u);
 
@@ -231,11 +222,11 @@ TEST_F(ZmlHost, MisbehavesAsItIsTold) {
 TEST_F(ZmlHost, LeavesItsStackWhenItCrashes) {
     Start("crash=1");
     Ask(camera, ipc::Frame::kPerson, BgrPicture(64, 36, {0, 0, 0}));
-    EXPECT_EQ(WaitForSingleObject(m_process.hProcess, kWait), WAIT_OBJECT_0);
+    EXPECT_TRUE(process->EndsWithin(kWait));
     char folder[MAX_PATH];
     GetTempPathA(MAX_PATH, folder);
     const std::string stack = folder + ("zmlhost_crash_" + std::to_string(GetCurrentProcessId())) + "_1_" +
-                              std::to_string(m_process.dwProcessId) + ".txt";
+                              std::to_string(process->GetId()) + ".txt";
     const std::unique_ptr<FILE, int (*)(FILE*)> file(_wfopen(KivStringToWString(stack).c_str(), u"r"),
                                                      std::fclose);
     ASSERT_NE(file, nullptr);
@@ -246,7 +237,7 @@ TEST_F(ZmlHost, LeavesItsStackWhenItCrashes) {
 
 TEST_F(ZmlHost, EndsWhereNoEngineWaits) {
     Start("", kLaunch + 1);
-    EXPECT_EQ(WaitForSingleObject(m_process.hProcess, kWait), WAIT_OBJECT_0);
+    EXPECT_TRUE(process->EndsWithin(kWait));
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ std::string GetTemporaryFolder() {
 
 }  // namespace
 
-void ReportHostCrash(uint32_t launch, uint32_t host_process) {
+void ReportHostCrash(const void* agent, uint32_t launch, uint32_t host_process) {
     const std::string folder = GetTemporaryFolder();
     if (folder.empty()) return;
     const std::string name = folder + "zmlhost_crash_" + std::to_string(KivGetCurrentProcessId()) + "_" +
@@ -32,10 +32,13 @@ void ReportHostCrash(uint32_t launch, uint32_t host_process) {
     if (!file) return;
     char stack[4096] = "";
     std::fread(stack, 1, sizeof(stack) - 1, file.get());
-    // Longer than the macros' lines.
-    const std::string line = std::string("zmlipc>> KivMLHostAgent::onProcessDied, crashstack, stack=") + stack;
-    if (get_external_trace_mask() >= 0)
-        util_adapter_trace(0, "KIV", line.data(), static_cast<uint32_t>(line.size()));
+    if (get_external_trace_mask() >= 0) {
+        char text[sizeof(stack) + 128];  // longer than the macros' lines
+        CKoTextFormator line(text, sizeof(text));
+        line << "zmlipc>> KivMLHostAgent::onProcessDied, crashstack, stack=" << stack << " [this=" << agent
+             << "]";
+        util_adapter_trace(0, "KIV", text, line.tell());
+    }
     util_adapter_crash("zmlhost", stack, (name + ".dmp").c_str());
 }
 

@@ -4,7 +4,7 @@
 
 namespace torva {
 
-// Hands on what a host that crashed has left in the temporary folder.
-void ReportHostCrash(uint32_t launch, uint32_t host_process);
+// Hands on what a host that crashed has left in the temporary folder. The agent is named in the log.
+void ReportHostCrash(const void* agent, uint32_t launch, uint32_t host_process);
 
 }  // namespace torva

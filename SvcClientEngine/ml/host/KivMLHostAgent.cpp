@@ -34,11 +34,15 @@ struct KivMLHostAgent::Launch {
     ipc::channel_reader<ipc::EventChannel> event_reader;
 
     ~Launch() { disconnect(); }
-    // Ends all waits for the host, and the two threads.
+    // Ends all waits for the host, and the two threads. What it has logged last is the most telling.
     void disconnect() {
-        if (channels) channels->interrupt();
+        if (!channels) return;
+        channels->interrupt();
         event_reader.stop();
         log_reader.stop();
+        const auto add = [this](ipc::LogChunk& chunk) { log.add(chunk); };
+        for (uint32_t left = ipc::LogChannel::slots; left > 0 && channels->log.read(add, 0); --left) {
+        }
     }
 };
 
@@ -127,7 +131,7 @@ void KivMLHostAgent::onProcessDied(uint32_t number) {
     if (again) {
         KivLogThis(0, "zmlipc>> KivMLHostAgent::onProcessDied, host is died, pid=", process_id,
                    ", mid=", number);
-        ReportHostCrash(number, process_id);
+        ReportHostCrash(this, number, process_id);
         again = m_verify(m_path);
     }
 

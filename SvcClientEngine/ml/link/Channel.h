@@ -24,6 +24,7 @@ template <class T, uint32_t N>
 class channel<packet<T>, N> {
 public:
     using message = T;
+    static constexpr uint32_t slots = N;
 
     explicit channel(role own) : m_ring(own, N, sizeof(packet<T>)) {}
     ~channel() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace ipc {
 
@@ -54,11 +55,17 @@ std::string NameObject(const std::string& name, const char* ending) {
 class ring::list_lock {
 public:
     list_lock(list& locked, bool& waits) : m_flag(locked.flag) {
-        constexpr auto kLongest = std::chrono::milliseconds(50);
         if (m_flag.exchange(1) == 0 || !waits) return;
-        for (const auto end = Clock::now() + kLongest; Clock::now() < end;) {
+        // A busy system that keeps this thread from looking may keep the other side from going on, so of a long
+        // pause only the beginning counts.
+        constexpr Clock::duration kLongest = std::chrono::milliseconds(50),
+                                  kPause = std::chrono::milliseconds(2);
+        auto last = Clock::now();
+        for (Clock::duration waited{}; waited < kLongest;) {
             std::this_thread::yield();
             if (m_flag.exchange(1) == 0) return;
+            const auto now = Clock::now();
+            waited += std::min(now - std::exchange(last, now), kPause);
         }
         waits = false;
     }

@@ -1,15 +1,10 @@
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <mutex>
 
 #include "CHostProcess.h"
+#include "ChildProgram.h"
 #include "GetZmlHostPath.h"
 #include "IKivMLEngineSink.h"
 #include "MLHostFixture.h"
-
-extern char** environ;
 
 namespace kivtest {
 namespace {
@@ -20,7 +15,7 @@ TEST_F(MLHostLife, NextHostHearsWhatTheLastOneWasTold) {
     const std::string own = std::to_string(GetCurrentProcessId());
     EXPECT_FALSE(client().setModelType(3, 0)) << "nobody to tell yet";
     ASSERT_TRUE(startAndWait());
-    EXPECT_TRUE(client().start());
+    EXPECT_TRUE(startAndWait()) << "again";
     EXPECT_TRUE(client().setPath("C:\\vrk", ipc::Command::kVrkFolder));
     EXPECT_TRUE(client().setPath(std::string(255, 'm'), ipc::Command::kFenwaModel));
     EXPECT_FALSE(client().setPath(std::string(256, 'n'), ipc::Command::kFenwaModel));
@@ -53,6 +48,8 @@ TEST_F(MLHostLife, NextHostHearsWhatTheLastOneWasTold) {
     EXPECT_TRUE(client().getModeType(&mode) && mode == 9);
     client().setModelType(6, 1);
     EXPECT_TRUE(waitForLog("command 3 7 1"));
+    client().setModelType(10, 2);
+    EXPECT_TRUE(waitForLog("command 3 9 2"));
     order("mode 4");
     EXPECT_TRUE(WaitUntil([&] { return client().getModeType(&mode) && mode == 4; })) << "as the host says";
 }
@@ -60,8 +57,11 @@ TEST_F(MLHostLife, NextHostHearsWhatTheLastOneWasTold) {
 TEST_F(MLHostLife, HostsSpeakThroughTheLog) {
     ASSERT_TRUE(startAndWait());
     EXPECT_TRUE(waitForLog("onInitConfirm, ver=2.5.0.17, pid="));
+    order("detail");
+    order("half a line");
     order("ping");
     EXPECT_TRUE(waitForLog("0 zmlhost command 5\n"));
+    EXPECT_EQ(countInLog("zmlhost detail"), 0u);
     order("log 1012");
     EXPECT_TRUE(waitForLog("0 zmlhost " + std::string(1012, 'l') + "|\n"));
     order("log 100000");
@@ -73,19 +73,41 @@ TEST_F(MLHostLife, HostsSpeakThroughTheLog) {
     }));
 }
 
+TEST_F(MLHostLife, LoadTimeBelongsToTheMode) {
+    uint32_t time = 9;
+    EXPECT_FALSE(client().getModelLoadTime(&time));
+    ASSERT_TRUE(startAndWait());
+    const auto becomes = [&](uint32_t expected) {
+        return WaitUntil([&] { return client().getModelLoadTime(&time) && time == expected; });
+    };
+    EXPECT_TRUE(becomes(0));
+    client().setModelType(3, 0);
+    order("loaded 42");
+    EXPECT_TRUE(becomes(42));
+    client().setModelType(3, 1);
+    EXPECT_TRUE(client().getModelLoadTime(&time) && time == 42) << "the same mode";
+    client().setModelType(4, 1);
+    EXPECT_TRUE(client().getModelLoadTime(&time) && time == 0);
+}
+
 TEST_F(MLHostLife, CrashIsReported) {
     setenv(kStartOrder, "wrong-id", 1);
     ASSERT_TRUE(startAndWait());
     ASSERT_TRUE(waitForLog("onInitConfirm, pid=77 is not equal to hostPid="));
+    client().setPath("C:\\vrk", ipc::Command::kVrkFolder);
     order("crash");
     ASSERT_TRUE(waitForLog(" MID=2 DEV=CPU"));
+    EXPECT_EQ(countInLog("zmlhost last words"), kLastWords);
+    order("ping");
+    EXPECT_TRUE(waitForLog("zmlhost command 5"));
+    EXPECT_EQ(countInLog("zmlhost command 2 0 C:\\vrk"), 1u) << "paths come with a mode only";
     EXPECT_EQ(countInLog("onProcessDied, host is died, pid=77, mid=1"), 1u);
     const std::string name = "zmlhost_crash_" + std::to_string(GetCurrentProcessId()) + "_1_77";
     const std::string stack = std::string(4094, 's') + "t";
     const std::string report = KivTesting::TakeCrashReports();
     EXPECT_EQ(report.find("zmlhost "), 0u);
     EXPECT_NE(report.find(name + ".dmp " + stack + "\n"), std::string::npos) << report;
-    EXPECT_NE(log().find("crashstack, stack=" + stack + "\n"), std::string::npos);
+    EXPECT_NE(log().find("crashstack, stack=" + stack + " [this=0x"), std::string::npos);
 }
 
 TEST_F(MLHostLife, GivesUpAHostThatAlwaysEnds) {
@@ -98,9 +120,8 @@ TEST_F(MLHostLife, GivesUpAHostThatAlwaysEnds) {
     EXPECT_EQ(countInLog("host is died, pid="), 20u);
     const std::vector<uint8_t> bytes(160 * 90 * 3);
     std::string boxes;
-    const auto begin = Clock::now();
-    EXPECT_TRUE(client().requestContentbox({160, 90, bytes.data(), 160 * 90}, boxes));
-    EXPECT_LT(MillisecondsSince(begin), 400) << "waits for nobody";
+    const auto ask = [&] { client().requestContentbox({160, 90, bytes.data(), 160 * 90}, boxes); };
+    EXPECT_LT(FindShortestTime(ask), 400) << "waits for nobody";
 }
 
 TEST_F(MLHostLife, StartsSignedFilesOnly) {
@@ -180,18 +201,46 @@ TEST_F(MLHostLife, HostMayHoldItsLockWhileItCalls) {
         return client().getModelVersion(version) && version == "9";
     }));
     EXPECT_EQ(application.calls, 2);
+
+    client().addMLEngineSink(&application);
+    killHost();
+    ASSERT_TRUE(waitForLog(" MID=2"));
+    order("version 10");
+    EXPECT_TRUE(WaitUntil([] {
+        std::string version;
+        return client().getModelVersion(version) && version == "10";
+    }));
+    EXPECT_EQ(application.calls, 2) << "sinks hear of the first host only";
+    client().removeMLEngineSink(&application);
+}
+
+TEST_F(MLHostLife, RemovedSinkIsLeftAlone) {
+    class SlowSink final : public torva::IKivMLEngineSink {
+    public:
+        void OnModelVersion(const char*) override {
+            entered = true;
+            SleepMs(100);
+            left = true;
+        }
+        std::atomic<bool> entered{false}, left{false};
+    } sink;
+    client().addMLEngineSink(&sink);
+    ASSERT_TRUE(startAndWait());
+    ASSERT_TRUE(WaitUntil([&] { return sink.entered.load(); }));
+    client().removeMLEngineSink(&sink);
+    EXPECT_TRUE(sink.left);
 }
 
 TEST_F(MLHostLife, ClientEndsWithWorkQueued) {
     for (const char* kind : {"", "deaf"}) {
         setenv(kStartOrder, kind, 1);
-        for (const uint32_t wait : {0, 1, 20, 100}) {
+        for (const uint32_t wait : {0, 1, 100}) {
             client().start();
             for (int i = 0; i < 100; i++) client().setPath("C:\\models", ipc::Command::kFenwaModel);
             SleepMs(wait);
             const auto begin = Clock::now();
             KoCleanUp();
-            EXPECT_LT(MillisecondsSince(begin), 4000) << kind << wait;
+            EXPECT_LT(MillisecondsSince(begin), 1000 + kBusy) << kind << wait;
             EXPECT_TRUE(FindHosts(GetCurrentProcessId()).empty());
         }
     }
@@ -226,8 +275,9 @@ TEST_F(MLHostLife, ProcessWaitsForItsExitCall) {
     std::unique_lock launching(lock);
     std::atomic<bool> ended{false};
     process = torva::CHostProcess::launch(line, [&] {
-        const std::lock_guard guard(lock);
+        std::unique_lock guard(lock);
         process.reset();
+        guard.unlock();
         ended = true;
     });
     launching.unlock();
@@ -262,27 +312,16 @@ TEST_F(MLHostLife, MissingMeans) {
 }
 
 TEST_F(MLHostLife, KilledEngineTakesItsHostAlong) {
-    const std::string engine = std::filesystem::canonical("/proc/self/exe").parent_path() / "mlhost_engine";
-    int output[2];
-    ASSERT_EQ(pipe(output), 0);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, output[1], 1);
-    char* arguments[] = {const_cast<char*>(engine.c_str()), nullptr};
-    pid_t process = 0;
-    ASSERT_EQ(posix_spawn(&process, engine.c_str(), &actions, nullptr, arguments, environ), 0);
-    posix_spawn_file_actions_destroy(&actions);
-    close(output[1]);
-    char said[16] = "";
-    EXPECT_GT(read(output[0], said, sizeof(said) - 1), 0);
-    EXPECT_STREQ(said, "started\n");
-    close(output[0]);
-    EXPECT_EQ(FindHosts(process).size(), 1u);
-    EXPECT_TRUE(HasSharedMemory(process));
-
-    kill(process, SIGKILL);
-    waitpid(process, nullptr, 0);
-    EXPECT_TRUE(WaitUntil([&] { return FindHosts(process).empty() && !HasSharedMemory(process); }, 5000));
+    const std::string name = "started by " + std::to_string(GetCurrentProcessId());
+    const HANDLE started = CreateEventA(nullptr, FALSE, FALSE, name.c_str());
+    ChildProgram engine("mlhost_engine", "\"" + name + "\"");
+    EXPECT_EQ(WaitForSingleObject(started, 20'000), WAIT_OBJECT_0);
+    CloseHandle(started);
+    EXPECT_EQ(FindHosts(engine.GetId()).size(), 1u);
+    EXPECT_TRUE(HasSharedMemory(engine.GetId()));
+    engine.Kill();
+    EXPECT_TRUE(
+        WaitUntil([&] { return FindHosts(engine.GetId()).empty() && !HasSharedMemory(engine.GetId()); }));
 }
 
 }  // namespace

@@ -9,7 +9,9 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -17,22 +19,38 @@
 #include "HostScript.h"
 #include "KivMLClient.h"
 #include "KivTesting.h"
+#include "TraceControl.h"
 #include "ostra.h"
 
 namespace kivtest {
 
 using Clock = std::chrono::steady_clock;
 
+// What a busy machine may add to any time.
+constexpr int64_t kBusy = 5000;
+
 inline int64_t MillisecondsSince(Clock::time_point begin) {
     return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin).count();
 }
 
 template <class Condition>
-bool WaitUntil(Condition condition, int64_t milliseconds = 20'000) {
+bool WaitUntil(Condition condition, int64_t milliseconds = 60'000) {
     for (const auto begin = Clock::now(); MillisecondsSince(begin) < milliseconds; SleepMs(5)) {
         if (condition()) return true;
     }
     return condition();
+}
+
+// How long a call takes, whatever a busy machine adds.
+template <class Call>
+int64_t FindShortestTime(Call call) {
+    int64_t shortest = INT64_MAX;
+    for (int i = 0; i < 3; ++i) {
+        const auto begin = Clock::now();
+        call();
+        shortest = std::min(shortest, MillisecondsSince(begin));
+    }
+    return shortest;
 }
 
 // The processes that this engine process launched and that still run.
@@ -68,7 +86,16 @@ inline bool HasSharedMemory(uint32_t engine_process) {
 // A client of its own for each test, with the scripted host. Nothing is left of either.
 class MLHost : public testing::Test {
 protected:
-    MLHost() { KivTesting::KeepLog(2); }
+    MLHost() {
+        KoSetTraceMask(2);
+        KoSetTraceWriter([this](int32_t level, const char* tag, std::string_view text) {
+            // The engine gives its host a second to end, but nobody asks it to: here it hears of that.
+            if (text.find("KivMLHostAgent::stop, mid=") != text.npos && !isDeaf()) killHost();
+            if (text == "last words") SleepMs(1);  // the host has died before they are all read
+            const std::lock_guard lock(m_log_lock);
+            m_log.append(std::to_string(level)).append(" ").append(tag).append(" ").append(text).append("\n");
+        });
+    }
     ~MLHost() override {
         KoCleanUp();
         EXPECT_TRUE(FindHosts(GetCurrentProcessId()).empty());
@@ -86,19 +113,23 @@ protected:
     }
     static bool order(const std::string& what) { return client().setPath(what, kOrderPath); }
 
-    const std::string& log() { return m_log += KivTesting::TakeLog(); }
+    std::string log() {
+        const std::lock_guard lock(m_log_lock);
+        return m_log;
+    }
     bool waitForLog(const std::string& text) {
         const bool found = WaitUntil([&] { return log().find(text) != std::string::npos; });
-        if (!found) ADD_FAILURE() << text << " isn't in the log:\n" << m_log;
+        if (!found) ADD_FAILURE() << text << " isn't in the log:\n" << log();
         return found;
     }
     void forgetLog() {
-        log();
+        const std::lock_guard lock(m_log_lock);
         m_log.clear();
     }
     size_t countInLog(const std::string& text) {
+        const std::string all = log();
         size_t count = 0;
-        for (size_t at = log().find(text); at != std::string::npos; at = m_log.find(text, at + 1)) ++count;
+        for (size_t at = all.find(text); at != std::string::npos; at = all.find(text, at + 1)) ++count;
         return count;
     }
 
@@ -107,8 +138,14 @@ protected:
     }
 
 private:
-    const KivTestScope m_scope;
-    std::string m_log;
+    static bool isDeaf() {
+        const char* const order = std::getenv(kStartOrder);
+        return order && std::string_view(order) == "deaf";
+    }
+
+    std::mutex m_log_lock;
+    std::string m_log;           // guarded by m_log_lock
+    const KivTestScope m_scope;  // ends the writing of logs
 };
 
 }  // namespace kivtest

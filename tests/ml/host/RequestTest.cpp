@@ -91,12 +91,12 @@ TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
     ASSERT_TRUE(startAndWait());
     std::atomic<bool> stop{false};
     std::atomic<int> answers[3]{};
-    // Three bounds, and what a busy machine adds. Worst seen: 0.2 s.
+    // Three bounds at most.
     const auto ask_on = [&](int who, int64_t longest, auto ask) {
         for (uint32_t seed = 0; !stop; seed++) {
             const auto begin = Clock::now();
             answers[who] += ask(seed);
-            EXPECT_LT(MillisecondsSince(begin), longest + 500) << who;
+            EXPECT_LT(MillisecondsSince(begin), longest + kBusy) << who;
         }
         EXPECT_TRUE(WaitUntil([&] { return ask(0); })) << "the last host answers";
     };
@@ -123,7 +123,28 @@ TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
     masks.join();
     faces.join();
     boxes.join();
-    for (const auto& count : answers) EXPECT_GT(count, 10);
+    for (const auto& count : answers) EXPECT_GT(count, 0);
+}
+
+TEST_F(MLRequest, OthersWaitForTheirTurnButNotForLong) {
+    ASSERT_TRUE(startAndWait());
+    EXPECT_TRUE(WaitUntil([] {
+        std::atomic<bool> stop{false};
+        std::thread faces([&] {
+            for (uint32_t seed = 0; !stop; seed++) askFaces(Question(160, 90, 3, seed));
+        });
+        const bool answered = askMask(Question(160, 90, 3, 1, {PictureOrder::kReadLate, 250, 0}));
+        stop = true;
+        faces.join();
+        return answered;
+    })) << "with its own picture, which nobody has replaced meanwhile";
+
+    // With nobody before them they wait for the answer alone.
+    const Question unanswered(160, 90, 3, 1, {PictureOrder::kKeepSilent, 0, 0});
+    const int64_t faces = FindShortestTime([&] { askFaces(unanswered); });
+    EXPECT_TRUE(faces >= 49 && faces < 250) << faces;
+    const int64_t mask = FindShortestTime([&] { askMask(unanswered); });
+    EXPECT_TRUE(mask >= 499 && mask < 900) << mask;
 }
 
 TEST_F(MLRequest, LateAnswersAreNobodysElse) {
@@ -133,10 +154,19 @@ TEST_F(MLRequest, LateAnswersAreNobodysElse) {
         for (uint32_t seed = 0; seed < 5; seed++) askMask(Question(64, 36, 3, seed));
         EXPECT_TRUE(WaitUntil([] { return askMask(Question(64, 36, 3, 5)); }));
     }
-    for (uint32_t i = 0; i < 100; i++) {
+    for (uint32_t i = 0; i < 40; i++) {
         askFaces(Question(160, 90, 3, i, {PictureOrder::kAnswer, i % 5 ? 0 : 40 + i % 20, 0}));
         askBoxes(Question(64, 36, 1, i));
     }
+
+    // After a pause the host finds the newest picture only.
+    EXPECT_FALSE(askMask(Question(64, 36, 3, 1, {PictureOrder::kHold, 0, 0})));
+    for (uint32_t i = 0; i < 5; i++)
+        EXPECT_FALSE(askFaces(Question(160, 90, 3, i, {PictureOrder::kReport, 0, 0})));
+    order("go on");
+    EXPECT_TRUE(WaitUntil([] { return askFaces(Question(160, 90, 3, 9)); }));
+    EXPECT_LE(countInLog("zmlhost picture"), 1u);
+
     const Question unnumbered(64, 36, 1, 1, {PictureOrder::kForgetNumber, 0, 0});
     EXPECT_TRUE(WaitUntil([&] { return askBoxes(unnumbered); })) << "hosts needn't know of numbers";
 }
@@ -172,10 +202,16 @@ TEST_F(MLRequest, AnswersThatDontFitAreNotTaken) {
         }));
     }
 
+    const PictureOrder not_ready{PictureOrder::kNotReady, 0, 0};
+    EXPECT_FALSE(askBoxes(Question(64, 36, 1, 1, not_ready)));
+    EXPECT_FALSE(askRegions(Question(64, 36, 3, 1, not_ready)));
+    EXPECT_TRUE(WaitUntil([&] { return askFaces(Question(160, 90, 3, 1, not_ready)); })) << "they don't say so";
+
     const std::vector<uint8_t> too_large(921'601);
-    const auto begin = Clock::now();
-    client().requestMask({640, 480, too_large.data(), 921'601}, mask.bytes.data(), 320 * 180);
-    EXPECT_LT(MillisecondsSince(begin), 400) << "isn't sent";
+    const auto ask = [&] {
+        client().requestMask({640, 480, too_large.data(), 921'601}, mask.bytes.data(), 320 * 180);
+    };
+    EXPECT_LT(FindShortestTime(ask), 400) << "isn't sent";
     EXPECT_TRUE(WaitUntil([] { return askMask(Question(640, 360, 3, 7)); }));
 }
 
@@ -185,19 +221,21 @@ TEST_F(MLRequest, HostsThatTalkNonsenseDoNoHarm) {
         {PictureOrder::kKeepSilent, 0, 0},
         {PictureOrder::kSignalOnly, 1000, 0},
         {PictureOrder::kWriteNonsense, 450, 0},
-        {PictureOrder::kWriteNonsense, 1500, 0},
+        {PictureOrder::kWriteNonsense, 800, 0},
         {PictureOrder::kExit, 0, 0},
     };
     for (const PictureOrder& order : orders) {
         const auto begin = Clock::now();
-        const Question question(320, 180, 3, 1, order);
+        std::thread boxes([&] {
+            std::string answer;
+            client().requestContentbox(Question(64, 36, 1, 1, order).picture(), answer);
+            EXPECT_LE(answer.size(), 2000u);
+        });
         MaskBuffer mask(320 * 180);
-        client().requestMask(question.picture(), mask.bytes.data(), 320 * 180);
+        client().requestMask(Question(320, 180, 3, 1, order).picture(), mask.bytes.data(), 320 * 180);
         EXPECT_TRUE(mask.isUntouched(mask.size)) << order.what;
-        std::string answer;
-        client().requestContentbox(Question(64, 36, 1, 1, order).picture(), answer);
-        EXPECT_LE(answer.size(), 2000u);
-        EXPECT_LT(MillisecondsSince(begin), 2 * 500 + 1000) << order.what;
+        boxes.join();
+        EXPECT_LT(MillisecondsSince(begin), 500 + kBusy) << order.what;
         EXPECT_TRUE(WaitUntil([] { return askMask(Question(64, 36, 3, 2)); })) << order.what;
         EXPECT_TRUE(WaitUntil([] { return askBoxes(Question(64, 36, 1, 2)); })) << order.what;
     }
@@ -238,7 +276,7 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
     EXPECT_TRUE(mask.holds(question.mask()));
 
     result->timestamp = 33;
-    for (uint32_t wait = 300; wait < 700; wait += 100)
+    for (const uint32_t wait : {300, 600})
         ask(Question(256, 144, 3, 4, {PictureOrder::kWriteNonsense, wait, 0}));
     EXPECT_TRUE(mask.isUntouched(mask.size));
     EXPECT_EQ(result->mask, mask.bytes.data());

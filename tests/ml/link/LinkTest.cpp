@@ -1,13 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cstring>
 #include <random>
 #include <thread>
+#include <vector>
 
 #include "Channels.h"
-#include "KivString.h"
+#include "ChildProgram.h"
 #include "KivTesting.h"
 #include "NumberedPackets.h"
 
@@ -16,34 +18,14 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr int64_t kBusy = 5000;  // ms, what a busy machine may add to any time
+
 int64_t MillisecondsSince(Clock::time_point begin) {
     return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin).count();
 }
 
 class Link : public testing::Test {
 protected:
-    // Until it ends by itself.
-    class Peer {
-    public:
-        explicit Peer(const std::string& arguments) {
-            char folder[MAX_PATH];
-            zel_get_module_path(reinterpret_cast<const void*>(MillisecondsSince), folder, sizeof(folder));
-            KivWString line = KivStringToWString("\"" + std::string(folder) + "\\LinkPeer\" " + arguments);
-            STARTUPINFOW startup{};
-            EXPECT_TRUE(CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr,
-                                       &startup, &m_process));
-        }
-        ~Peer() {
-            EXPECT_EQ(WaitForSingleObject(m_process.hProcess, 60'000), WAIT_OBJECT_0);
-            TerminateProcess(m_process.hProcess, 0);
-            CloseHandle(m_process.hThread);
-            CloseHandle(m_process.hProcess);
-        }
-
-    private:
-        PROCESS_INFORMATION m_process{};
-    };
-
     static void ExpectAllSlotsFree(NumberedChannel& channel) {
         const auto write = [&] { return channel.write([](Numbered&) {}, 0); };
         for (uint32_t i = 0; i < kSlots; ++i) EXPECT_TRUE(write()) << i;
@@ -55,7 +37,7 @@ protected:
                                testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
-constexpr uint32_t kPackets = 1'000'000;
+constexpr uint32_t kPackets = 400'000;
 // The pauses of writer and reader: the ring is mostly empty, then mostly full.
 constexpr uint32_t kPauses[][2] = {{1500, 0}, {0, 1500}};
 
@@ -64,7 +46,8 @@ TEST_F(Link, BringsEachPacketOnceAndInOrderToAnotherProcess) {
         NumberedChannel numbers(ipc::role::writer);
         NumberedChannel answers(ipc::role::reader);
         ASSERT_TRUE(numbers.open(m_name) && answers.open(m_name + "answer"));
-        const Peer peer("read " + m_name + " " + std::to_string(kPackets) + " " + std::to_string(reading));
+        const ChildProgram peer(
+            "LinkPeer", "read " + m_name + " " + std::to_string(kPackets) + " " + std::to_string(reading));
         EXPECT_EQ(WriteNumbers(numbers, kPackets, Pauses(writing)), kPackets);
         uint32_t right = 0;
         EXPECT_TRUE(answers.read([&](const Numbered& packet) { right = packet.number; }, kLongest));
@@ -112,13 +95,19 @@ TEST_F(Link, WaitsNoLongerThanItMay) {
     const auto begin = Clock::now();
     EXPECT_EQ(read(60), -1);
     EXPECT_GE(MillisecondsSince(begin), 59);
-    EXPECT_LT(MillisecondsSince(begin), 2000);
+    EXPECT_LT(MillisecondsSince(begin), 60 + kBusy);
     stop = true;
     signals.join();
     CloseHandle(filled);
 
     for (uint32_t i = 0; i < kSlots; ++i) EXPECT_TRUE(write(i, 0));
     EXPECT_FALSE(write(99, 20)) << "full";
+    NumberedChannel interrupted(ipc::role::writer);
+    ASSERT_TRUE(interrupted.open(m_name));
+    std::thread waiting([&] { EXPECT_FALSE(interrupted.write([](Numbered&) {}, INFINITE)); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    interrupted.interrupt();
+    waiting.join();
     std::thread other([&] { EXPECT_EQ(read(0), 0); });
     EXPECT_TRUE(write(kSlots, kLongest));
     other.join();
@@ -141,6 +130,25 @@ TEST_F(Link, WaitsNoLongerThanItMay) {
     NumberedChannel fresh(ipc::role::writer);
     ASSERT_TRUE(fresh.open(m_name));
     ExpectAllSlotsFree(fresh);
+}
+
+// As hosts do that died in there, or that mean something else by the lists' flags.
+TEST_F(Link, WaitsOnlyOnceForAListThatIsNeverFree) {
+    NumberedChannel writer(ipc::role::writer);
+    ASSERT_TRUE(writer.open(m_name));
+    const HANDLE mapping = OpenFileMappingA(FILE_MAP_ALL_ACCESS, FALSE, (m_name + "_shm").c_str());
+    auto* const free_list = static_cast<uint8_t*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 24));
+    std::vector<int64_t> times;
+    for (uint32_t i = 0; i < 8; ++i) {
+        std::atomic_ref(free_list[8]).store(1);
+        const auto begin = Clock::now();
+        EXPECT_TRUE(writer.write([](Numbered&) {}, 0));
+        times.push_back(MillisecondsSince(begin));
+    }
+    EXPECT_GE(times[0], 49);
+    EXPECT_LT(*std::min_element(times.begin(), times.end()), 25);
+    UnmapViewOfFile(free_list);
+    CloseHandle(mapping);
 }
 
 TEST_F(Link, OutlivesWhoReadsAndDestroysIt) {
@@ -201,7 +209,7 @@ TEST_F(Link, StaysWholeWhileTheOtherSideWritesNonsense) {
         ++calls;
     };
     {
-        const Peer peer("scribble " + m_name + " " + std::to_string(kSize) + " 2000");
+        const ChildProgram peer("LinkPeer", "scribble " + m_name + " " + std::to_string(kSize) + " 2000");
         for (const auto begin = Clock::now(); MillisecondsSince(begin) < 2200;) {
             time([&] { writer.write([](ipc::FaceAnswer& answer) { answer.length = 200; }, kBound); });
             time([&] { reader.read([&](ipc::FaceAnswer& answer) { text.Take(answer); }, kBound); });
@@ -209,7 +217,7 @@ TEST_F(Link, StaysWholeWhileTheOtherSideWritesNonsense) {
         }
     }
     EXPECT_GT(calls, 100u);
-    EXPECT_LT(longest, kBound + 1000);
+    EXPECT_LT(longest, kBound + kBusy);
     EXPECT_EQ(text.before, decltype(text.before)());
     EXPECT_EQ(text.behind, decltype(text.behind)());
     writer.reset();

@@ -1,15 +1,14 @@
-#include <cstdio>
-
 #include "KivMLClient.h"
 #include "ostra.h"
 
-int main() {
+// mlhost_engine <event that tells that its host runs>
+
+int main(int, char** arguments) {
     torva::KivMLClient* const client = torva::KivMLClient::Instance();
     client->start();
     uint32_t mode = 0;
     client->getModeType(&mode);  // waits for the start
     std::string version;
-    std::puts(client->getModelVersion(version) ? "started" : "failed");
-    std::fflush(stdout);
+    if (client->getModelVersion(version)) SetEvent(CreateEventA(nullptr, FALSE, FALSE, arguments[1]));
     SleepMs(60'000);
 }

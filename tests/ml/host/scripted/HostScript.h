@@ -11,6 +11,10 @@ namespace kivtest {
 struct PictureOrder {
     enum What : uint32_t {
         kAnswer,
+        kReadLate,  // looks at the rest of the picture only after the wait
+        kHold,      // answers nothing before it is ordered to "go on"
+        kReport,    // says in the log that it has come
+        kNotReady,  // answers that there is no result
         kKeepSilent,
         kSignalOnly,     // every 40 ms, without an answer
         kSayTooLong,     // the answer claims `length` bytes
@@ -29,9 +33,10 @@ constexpr uint64_t HashPicture(const uint8_t* data, size_t length) {
     return hash;
 }
 
-// Paths of this kind are orders: "ping", "crash", "log <length>", "version <text>", "endless version",
-// "mode <number>".
+// Paths of this kind are orders: "ping", "crash", "log <length>", "detail", "half a line", "version <text>",
+// "endless version", "mode <number>", "loaded <ms>", "go on".
 constexpr uint32_t kOrderPath = 9;
+constexpr uint32_t kLastWords = 50;  // log lines right before a crash
 
 // The environment variable that orders what happens at the start: "exit", "deaf" or "wrong-id".
 constexpr char kStartOrder[] = "KIV_SCRIPTED_HOST";

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <random>
 #include <string>
 #include <string_view>
@@ -108,15 +109,16 @@ private:
             1000);
     }
 
-    void log(const std::string& text) {
-        std::string message(4, 0);  // the level
+    void log(const std::string& text, char level = 0, bool ends = true) {
+        const std::lock_guard lock(m_log_lock);
+        std::string message{level, 0, 0, 0};
         message += text;
         for (size_t at = 0; at < message.size(); at += ipc::LogChunk::kCapacity) {
             const size_t length = std::min(message.size() - at, ipc::LogChunk::kCapacity);
             m_log.write(
                 [&](ipc::LogChunk& chunk) {
                     chunk.flags = at == 0 ? ipc::LogChunk::kFirst : 0u;
-                    if (at + length == message.size()) chunk.flags |= ipc::LogChunk::kLast;
+                    if (ends && at + length == message.size()) chunk.flags |= ipc::LogChunk::kLast;
                     chunk.length = static_cast<uint32_t>(length);
                     std::memcpy(chunk.data, message.data() + at, length);
                 },
@@ -143,7 +145,10 @@ private:
         const std::string_view value = After(order, " ");
         if (order == "ping") m_events.write([](ipc::Event& event) { event.kind = ipc::Event::kPing; }, 1000);
         if (order == "crash") crash();
+        if (order == "go on") m_goes_on = true;
         if (order.starts_with("log")) log(std::string(ToNumber(value), 'l') + "|");
+        if (order == "detail") log("detail", 3);
+        if (order == "half a line") log("half a line", 0, false);
         if (order == "endless version") sendVersion(std::string(ipc::Event::kTextSize, 'v'));
         if (order.starts_with("version")) sendVersion(value);
         if (order.starts_with("mode")) {
@@ -151,6 +156,14 @@ private:
                 [&](ipc::Event& event) {
                     event.kind = ipc::Event::kModeType;
                     event.mode_type = ToNumber(value);
+                },
+                1000);
+        }
+        if (order.starts_with("loaded")) {
+            m_events.write(
+                [&](ipc::Event& event) {
+                    event.kind = ipc::Event::kModelLoadTime;
+                    event.model_load_time = ToNumber(value);
                 },
                 1000);
         }
@@ -164,6 +177,7 @@ private:
         FILE* const stack = _wfopen(wide.c_str(), u"w");
         std::fputs((std::string(4094, 's') + "tail").c_str(), stack);
         std::fclose(stack);
+        for (uint32_t i = 0; i < kivtest::kLastWords; i++) log("last words");
         std::_Exit(1);
     }
 
@@ -177,8 +191,9 @@ private:
         std::memcpy(&order, shared.data, sizeof(order));
         // While the host takes its time another picture may come to lie there.
         static thread_local ipc::Frame kept;
-        if (order.milliseconds != 0) std::memcpy(&kept, &shared, sizeof(kept));
-        const ipc::Frame& frame = order.milliseconds != 0 ? kept : shared;
+        const bool keeps = order.milliseconds != 0 && order.what != PictureOrder::kReadLate;
+        if (keeps) std::memcpy(&kept, &shared, sizeof(kept));
+        const ipc::Frame& frame = keeps ? kept : shared;
         switch (frame.taskKind) {
             case ipc::Frame::kFaces:
                 return answerText(frame, order, number, m_faces, "JW");
@@ -195,6 +210,12 @@ private:
     // False: there is nothing to answer.
     bool prepare(const PictureOrder& order, const std::string& answers) {
         switch (order.what) {
+            case PictureOrder::kHold:
+                while (!m_goes_on) Wait(2);
+                return true;
+            case PictureOrder::kReport:
+                log("picture");
+                return true;
             case PictureOrder::kKeepSilent:
                 return false;
             case PictureOrder::kSignalOnly:
@@ -260,7 +281,7 @@ private:
             [&](typename Answers::message& answer) {
                 std::memcpy(answer.data, text.data(), text.size());
                 answer.length = static_cast<uint32_t>(text.size());
-                answer.resultReady = 1;
+                answer.resultReady = order.what != PictureOrder::kNotReady;
                 finish(order, number, answer.length, answer.number);
             },
             500);
@@ -268,6 +289,7 @@ private:
 
     const std::string m_link;
     std::atomic<uint32_t> m_mode{0};
+    std::atomic<bool> m_goes_on{false};
     ipc::CommandChannel m_commands{ipc::role::reader};
     ipc::EventChannel m_events{ipc::role::writer};
     ipc::MaskChannel m_masks{ipc::role::writer};
@@ -277,6 +299,7 @@ private:
     ipc::ScreenRoiChannel m_regions{ipc::role::writer};
     ipc::ContentChannel m_boxes{ipc::role::writer};
     ipc::FenwaChannel m_effects{ipc::role::writer};
+    std::mutex m_log_lock;  // guards m_log
     ipc::LogChannel m_log{ipc::role::writer};
 };
 
