@@ -4,6 +4,7 @@
 #include "IKivVP.h"
 #include "KivClientExports.h"
 #include "KivFactoryResult.h"
+#include "KivImageDecoders.h"
 #include "KivStartup.h"
 #include "KivVideoDecoderFactory.h"
 #include "KivVideoEncoderFactory.h"
@@ -46,8 +47,8 @@ KivResult TorvaKivCreateGestureFilter(IKivVideoGestureFilter** out) {
     return KivNotMade(out, ZEL_E_FAIL);
 }
 
-KivResult TorvaKivCreateImageDecoder(IKivImageDecoder** out, uint32_t, bool) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+KivResult TorvaKivCreateImageDecoder(IKivImageDecoder** out, uint32_t image_type, bool media_library) {
+    return CreateImageDecoder(out, image_type, media_library);
 }
 
 KivResult KivCreateAiBasedContentDetectionEngine(IKivAIBasedContentDetectionEngine** out,

@@ -7,6 +7,7 @@
 #include "KivPtr.h"
 #include "KivScreenState.h"
 #include "d2d1.h"
+#include "wincodec.h"
 
 namespace {
 
@@ -70,16 +71,10 @@ private:
     const D2D1_BITMAP_PROPERTIES m_properties;
 };
 
-// What is drawn waits in a picture of the target's own for EndDraw.
-class CDCTarget final : public CObject<ID2D1DCRenderTarget> {
+// What all targets have in common: they draw on a canvas, or on the part of it that is pushed.
+template <class Interface>
+class CTarget : public CObject<Interface> {
 public:
-    HRESULT BindDC(HDC dc, const RECT* part) override {
-        if (const HRESULT fault = TakeResult("ID2D1DCRenderTarget::BindDC")) return fault;
-        if (!dc || part->right <= part->left || part->bottom <= part->top) return E_INVALIDARG;
-        m_dc = dc;
-        m_part = *part;
-        return S_OK;
-    }
     HRESULT CreateBitmap(D2D1_SIZE_U size, const void* rows, UINT pitch,
                          const D2D1_BITMAP_PROPERTIES* properties, ID2D1Bitmap** bitmap) override {
         *bitmap = nullptr;
@@ -90,16 +85,32 @@ public:
         *bitmap = new CBitmap(size, *properties);
         return rows ? (*bitmap)->CopyFromMemory(nullptr, rows, pitch) : S_OK;
     }
-    void BeginDraw() override {
-        m_state = m_dc ? S_OK : D2DERR_WRONG_STATE;
-        const int32_t width = m_part.right - m_part.left, height = m_part.bottom - m_part.top;
-        if (m_picture.canvas.width != width || m_picture.canvas.height != height)
-            m_picture = Picture(width, height);
+    HRESULT CreateBitmapFromWicBitmap(IWICBitmapSource* source, const D2D1_BITMAP_PROPERTIES* properties,
+                                      ID2D1Bitmap** bitmap) override {
+        GUID format;
+        source->GetPixelFormat(&format);
+        if (format != GUID_WICPixelFormat32bppPBGRA) return WINCODEC_ERR_UNSUPPORTEDPIXELFORMAT;
+        D2D1_SIZE_U size;
+        source->GetSize(&size.width, &size.height);
+        std::vector<BYTE> rows(size_t{4} * size.width * size.height);
+        const UINT pitch = 4 * size.width;
+        const HRESULT copied = source->CopyPixels(nullptr, pitch, static_cast<UINT>(rows.size()), rows.data());
+        return FAILED(copied) ? copied : CreateBitmap(size, rows.data(), pitch, properties, bitmap);
     }
+    void PushAxisAlignedClip(const D2D1_RECT_F* part, D2D1_ANTIALIAS_MODE) override {
+        m_whole = m_canvas;
+        m_canvas = m_canvas.Cut({static_cast<LONG>(part->left), static_cast<LONG>(part->top),
+                                 static_cast<LONG>(part->right), static_cast<LONG>(part->bottom)});
+    }
+    void PopAxisAlignedClip() override { m_canvas = m_whole; }
     void Clear(const D2D1_COLOR_F* color) override {
+        if (!KivIsDrawing()) return;
         const auto byte = [](float value) { return static_cast<uint32_t>(value * 255 + 0.5f); };
-        if (KivIsDrawing())
-            KivFill(m_picture.canvas, color ? byte(color->r) << 16 | byte(color->g) << 8 | byte(color->b) : 0);
+        const D2D1_COLOR_F wanted = color ? *color : D2D1_COLOR_F{};
+        const float alpha = m_has_alpha ? wanted.a : 1;
+        const uint32_t pixel =
+            byte(wanted.r * alpha) << 16 | byte(wanted.g * alpha) << 8 | byte(wanted.b * alpha);
+        KivFill(m_canvas, m_has_alpha ? pixel | byte(alpha) << 24 : pixel);
     }
     void DrawBitmap(ID2D1Bitmap* bitmap, const D2D1_RECT_F* target, float, D2D1_BITMAP_INTERPOLATION_MODE,
                     const D2D1_RECT_F* source) override {
@@ -107,8 +118,41 @@ public:
         const auto& drawn = static_cast<const CBitmap&>(*bitmap);
         const KivArea place =
             target ? KivArea{target->left, target->top, target->right, target->bottom} : drawn.GetPart(nullptr);
-        KivDraw(m_picture.canvas, place, drawn.GetCanvas(), drawn.GetPart(source),
+        KivDraw(m_canvas, place, drawn.GetCanvas(), drawn.GetPart(source),
                 {.filter = KivFilter::kLinear, .blend = drawn.GetBlend()});
+    }
+
+protected:
+    explicit CTarget(bool has_alpha) : m_has_alpha(has_alpha) {}
+
+    KivCanvas m_canvas;
+
+private:
+    void* Find(REFIID id) override { return id == IID_IUnknown ? this : nullptr; }
+
+    KivDrawingObject m_counted;
+    const bool m_has_alpha;
+    KivCanvas m_whole;  // while a part is pushed
+};
+
+// What is drawn waits in a picture of the target's own for EndDraw.
+class CDCTarget final : public CTarget<ID2D1DCRenderTarget> {
+public:
+    CDCTarget() : CTarget(false) {}
+
+    HRESULT BindDC(HDC dc, const RECT* part) override {
+        if (const HRESULT fault = TakeResult("ID2D1DCRenderTarget::BindDC")) return fault;
+        if (!dc || part->right <= part->left || part->bottom <= part->top) return E_INVALIDARG;
+        m_dc = dc;
+        m_part = *part;
+        return S_OK;
+    }
+    void BeginDraw() override {
+        m_state = m_dc ? S_OK : D2DERR_WRONG_STATE;
+        const int32_t width = m_part.right - m_part.left, height = m_part.bottom - m_part.top;
+        if (m_picture.canvas.width != width || m_picture.canvas.height != height)
+            m_picture = Picture(width, height);
+        m_canvas = m_picture.canvas;
     }
     HRESULT EndDraw(ULONGLONG*, ULONGLONG*) override {
         if (const HRESULT fault = TakeResult("ID2D1RenderTarget::EndDraw")) return fault;
@@ -119,7 +163,6 @@ public:
     }
 
 private:
-    void* Find(REFIID id) override { return id == IID_IUnknown ? this : nullptr; }
     // Without what lies left of the device context, or above it.
     KivCanvas GetVisible() const {
         const KivCanvas& whole = m_picture.canvas;
@@ -127,15 +170,49 @@ private:
             {std::max<LONG>(-m_part.left, 0), std::max<LONG>(-m_part.top, 0), whole.width, whole.height});
     }
 
-    KivDrawingObject m_counted;
     HDC m_dc = nullptr;
     RECT m_part{};
     Picture m_picture{0, 0};
     HRESULT m_state = D2DERR_WRONG_STATE;
 };
 
+// Draws on a bitmap of the imaging component, which is locked meanwhile.
+class CWicTarget final : public CTarget<ID2D1RenderTarget> {
+public:
+    explicit CWicTarget(KivPtr<IWICBitmap> bitmap) : CTarget(true), m_bitmap(std::move(bitmap)) {}
+
+    void BeginDraw() override {
+        UINT width = 0, height = 0, stride = 0, size = 0;
+        BYTE* data = nullptr;
+        if (FAILED(m_bitmap->Lock(nullptr, WICBitmapLockRead | WICBitmapLockWrite, m_lock.Out()))) return;
+        m_bitmap->GetSize(&width, &height);
+        m_lock->GetStride(&stride);
+        m_lock->GetDataPointer(&size, &data);
+        m_canvas = {data, ptrdiff_t{stride}, static_cast<int32_t>(width), static_cast<int32_t>(height)};
+    }
+    HRESULT EndDraw(ULONGLONG*, ULONGLONG*) override {
+        const bool was_drawing{m_lock};
+        m_lock.Reset();
+        m_canvas = {};
+        if (const HRESULT fault = TakeResult("ID2D1RenderTarget::EndDraw")) return fault;
+        return was_drawing ? S_OK : D2DERR_WRONG_STATE;
+    }
+
+private:
+    const KivPtr<IWICBitmap> m_bitmap;
+    KivPtr<IWICBitmapLock> m_lock;
+};
+
 class CFactory final : public CObject<ID2D1Factory> {
 public:
+    HRESULT CreateWicBitmapRenderTarget(IWICBitmap* bitmap, const D2D1_RENDER_TARGET_PROPERTIES* properties,
+                                        ID2D1RenderTarget** target) override {
+        *target = nullptr;
+        if (const HRESULT fault = TakeResult("ID2D1Factory::CreateWicBitmapRenderTarget")) return fault;
+        if (!IsKnown(properties->pixelFormat)) return E_INVALIDARG;
+        *target = new CWicTarget(KivPtr(bitmap));
+        return S_OK;
+    }
     HRESULT CreateDCRenderTarget(const D2D1_RENDER_TARGET_PROPERTIES* properties,
                                  ID2D1DCRenderTarget** target) override {
         *target = nullptr;

@@ -36,6 +36,7 @@ HRESULT GiveProgram(const void* code, SIZE_T size, D3D11Program::Kind kind, Inte
 
 void* D3D11Device::Find(REFIID id) {
     if (id == IID_IDXGIDevice) return static_cast<IDXGIDevice*>(this);
+    if (id == IID_ID3D10Multithread) return static_cast<ID3D10Multithread*>(this);
     if (id == IID_ID3D11Device1 && KivTakeFault("ID3D11Device1")) return nullptr;
     return id == IID_IUnknown || id == IID_ID3D11Device1 ? static_cast<ID3D11Device1*>(this) : nullptr;
 }
@@ -135,7 +136,7 @@ HRESULT D3D11CreateDevice(IDXGIAdapter* adapter, D3D_DRIVER_TYPE type, HMODULE s
     const uint32_t index = adapter ? static_cast<DxgiAdapter*>(adapter)->GetIndex() : 0;
     if (index >= KivGetAdapters().size()) return DXGI_ERROR_UNSUPPORTED;
     *device = new D3D11Device(index, health);
-    *level = levels[0];
-    *context = new D3D11Context(health);
+    if (level) *level = levels[0];
+    if (context) *context = new D3D11Context(health);
     return S_OK;
 }

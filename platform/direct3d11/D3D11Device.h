@@ -1,8 +1,9 @@
 #pragma once
 
 #include "D3D11Objects.h"
+#include "d3d10.h"
 
-class D3D11Device : public CObject<ID3D11Device1, IDXGIDevice> {
+class D3D11Device : public CObject<ID3D11Device1, IDXGIDevice, ID3D10Multithread> {
 public:
     D3D11Device(uint32_t adapter, std::shared_ptr<D3D11Health> health)
         : m_adapter(adapter), m_health(std::move(health)) {}
@@ -29,6 +30,7 @@ public:
                               ID3D11PixelShader** shader) override;
     HRESULT CreateBlendState(const D3D11_BLEND_DESC* description, ID3D11BlendState** state) override;
     HRESULT CreateSamplerState(const D3D11_SAMPLER_DESC* description, ID3D11SamplerState** state) override;
+    BOOL SetMultithreadProtected(BOOL on) override { return m_protected.exchange(on); }
     HRESULT GetDeviceRemovedReason() override { return m_health->GetRemovedReason(); }
 
     const std::shared_ptr<D3D11Health>& GetHealth() const { return m_health; }
@@ -39,5 +41,6 @@ protected:
 private:
     const KivDrawingObject m_counted;
     const uint32_t m_adapter;
+    std::atomic<BOOL> m_protected = FALSE;
     const std::shared_ptr<D3D11Health> m_health;
 };

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "windows.h"
+
 enum VP_EResult : int32_t {
     VP_RET_SUCCESS = 0,
     VP_RET_FAILED = -1,
@@ -50,7 +52,7 @@ enum VPOption : uint32_t {
     VP_OPTION_PROCESS_TIME = 54,        // read, double: microseconds of the method's last Process
     VP_OPTION_SCENE_CHANGE_CLASS = 56,  // read, int32_t: 0 static to 3 large
     VP_OPTION_SCALE_KEEP_MEMORY = 61,   // uint32_t; has no effect here, like the next one
-    VP_OPTION_MEDIA_POSITION = 63,      // uint32_t
+    VP_OPTION_MEDIA_POSITION = 63,      // uint32_t, milliseconds
     VP_OPTION_FLICKER_VERDICT = 65,     // read, uint8_t: 1 flickering
     VP_OPTION_FLICKER_PARAMETERS = 83,  // the method's configuration
     VP_OPTION_SCALE_LANCZOS = 86,       // uint8_t
@@ -78,12 +80,22 @@ struct VPDenoiseConfiguration {
 };
 static_assert(sizeof(VPDenoiseConfiguration) == 16);
 
+// A path, or the bytes of an encoded picture, which are read during the call.
+struct VPMediaConfiguration {
+    const void* data;
+    uint32_t size;
+    uint32_t kind;    // 1 a still picture, 2 an animated one, 3 a film
+    uint32_t format;  // of the pictures wanted: 6, four bytes each for blue, green, red and alpha
+    uint32_t reserved20;
+};
+static_assert(sizeof(VPMediaConfiguration) == 24 && offsetof(VPMediaConfiguration, kind) == 12);
+
 struct VPPictureInfo {
     uint8_t* planes[3];
     int32_t strides[3];  // bytes
     int32_t width;
     int32_t height;
-    uint32_t reserved44;
+    uint32_t data_length;  // media reader only, bytes
     uint32_t format;  // the pixel framework's codes: 23 I420, 9 planar RGB...; bit 31 is a bottom-up picture
     uint32_t reserved52;
     void* side_data;  // super resolution only: what the decoder found beside the picture
@@ -94,14 +106,18 @@ struct VPPictureInfo {
     int32_t mask_height;
     uint32_t reserved84;
     const uint8_t* mask;
-    uint32_t reserved96[5];
-    uint32_t elapsed;  // flicker analysis only: milliseconds since the last picture
+    uint32_t rotation;  // media reader only, as the next ones: degrees clockwise that bring the picture upright
+    uint32_t reserved100;
+    uint8_t* data;
+    uint32_t pitch;    // bytes
+    uint32_t elapsed;  // milliseconds; flicker analysis: since the last picture, media reader: to the next one
 };
 static_assert(sizeof(VPPictureInfo) == 120);
 static_assert(offsetof(VPPictureInfo, strides) == 24 && offsetof(VPPictureInfo, format) == 48);
 static_assert(offsetof(VPPictureInfo, side_data) == 56 && offsetof(VPPictureInfo, source_width) == 68);
 static_assert(offsetof(VPPictureInfo, mask_width) == 76 && offsetof(VPPictureInfo, mask) == 88);
-static_assert(offsetof(VPPictureInfo, elapsed) == 116);
+static_assert(offsetof(VPPictureInfo, data_length) == 44 && offsetof(VPPictureInfo, rotation) == 96);
+static_assert(offsetof(VPPictureInfo, data) == 104 && offsetof(VPPictureInfo, elapsed) == 116);
 
 // Every operation answers a VP_EResult. The caller owns what it passes; only callbacks and their context are
 // kept.
@@ -118,7 +134,8 @@ public:
     // VP_METHOD_DENOISE and VP_METHOD_ADJUST change the source itself; VP_METHOD_CONTENT_DETECTION reads its
     // luma and calls the callback before it returns. None of them has a destination. VP_METHOD_BOOST writes
     // into the destination's planes; that of VP_METHOD_SCENE_CHANGE is the earlier picture, which it only
-    // reads.
+    // reads. VP_METHOD_MEDIA_READER has no source: it gives the file's next picture, valid until its next call,
+    // and begins again at the end.
     virtual int32_t Process(uint32_t method, const VPPictureInfo* source, VPPictureInfo* destination,
                             uint32_t flag) = 0;
     virtual int32_t Reserved4() = 0;
@@ -129,5 +146,8 @@ protected:
     ~IVideoProcess() = default;
 };
 
+// How the library may load others; called before an instance is made. This one needs none.
+using VPLoadLibrary = HMODULE (*)(const char* path, uint32_t kind, bool verify);
+void SetZelLoadLibrarySink(VPLoadLibrary load);
 int32_t CreateVideoProcess(IVideoProcess** out);
 void DestroyVideoProcess(IVideoProcess* instance);

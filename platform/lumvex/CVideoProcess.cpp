@@ -109,6 +109,8 @@ void CVideoProcess::TraceFailure(uint32_t method, int32_t result, const VPPictur
     trace.callback(trace.context, 0, text);
 }
 
+void SetZelLoadLibrarySink(VPLoadLibrary) {}
+
 int32_t CreateVideoProcess(IVideoProcess** out) {
     if (!out) return VP_RET_INVALID_PARAM;
     *out = nullptr;

@@ -6,6 +6,7 @@
 #include "ContentMethod.h"
 #include "DenoiseMethod.h"
 #include "FlickerMethod.h"
+#include "MediaMethod.h"
 #include "ScaleMethod.h"
 #include "SceneChangeMethod.h"
 
@@ -27,6 +28,8 @@ std::unique_ptr<VideoMethod> CreateVideoMethod(uint32_t method) {
             return std::make_unique<ScaleMethod>(ScaleMethod::IntoGivenPlanes);
         case VP_METHOD_SUPER_RESOLUTION:
             return std::make_unique<ScaleMethod>(ScaleMethod::IntoOwnMemory);
+        case VP_METHOD_MEDIA_READER:
+            return std::make_unique<MediaMethod>();
         case VP_METHOD_FLICKER_V1:
             return std::make_unique<FlickerMethod>(FlickerMethod::OfEachPicture);
         case VP_METHOD_FLICKER_V2:

@@ -3,6 +3,7 @@
 #include "CCameraSource.h"
 #include "CCameraStream.h"
 #include "CPictureBuffer.h"
+#include "CSample.h"
 #include "KivFaults.h"
 #include "KoThread.h"
 #include "MediaFoundation.h"
@@ -11,19 +12,6 @@
 namespace {
 
 constexpr const char* kWorkQueue = "MediaFoundation";
-
-class CSample final : public CAttributes<IMFSample> {
-public:
-    explicit CSample(KivPtr<IMFMediaBuffer> buffer) : m_buffer(std::move(buffer)) {}
-    HRESULT GetBufferByIndex(DWORD index, IMFMediaBuffer** buffer) override {
-        if (index != 0) return E_INVALIDARG;
-        *buffer = KivPtr(m_buffer).Detach();
-        return S_OK;
-    }
-
-private:
-    const KivPtr<IMFMediaBuffer> m_buffer;
-};
 
 // How pictures come: their type, size and distance.
 struct Format {
@@ -145,7 +133,8 @@ private:
         bytes.resize(length);
         *time = m_stream->GetTime();
         const auto buffers = m_source->GetCamera()->GetDescription().buffers;
-        return KivAdopt<IMFSample>(new CSample(MakeBuffer(std::move(bytes), m_format, buffers)));
+        return KivAdopt<IMFSample>(
+            new CSample(MakeBuffer(std::move(bytes), m_format, buffers), m_format.interval));
     }
 
     const KivPtr<CCameraSource> m_source;
@@ -168,6 +157,8 @@ public:
     }
     ~CSourceReader() override { m_reading->End(); }
 
+    HRESULT SetStreamSelection(DWORD, BOOL) override { return S_OK; }
+    HRESULT SetCurrentPosition(REFGUID, REFPROPVARIANT) override { return MF_E_INVALIDREQUEST; }
     HRESULT GetNativeMediaType(DWORD, DWORD index, IMFMediaType** type) override {
         MediaTypes types = GetNativeMediaTypes(*m_source->GetCamera());
         if (index >= types.size()) return MF_E_NO_MORE_TYPES;

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "KivFaults.h"
-#include "objbase.h"
+#include "propidl.h"
 
 namespace {
 
@@ -19,6 +19,9 @@ constexpr Class kClasses[] = {
     {{0x62BE5D10, 0x60EB, 0x11D0, {0xBD, 0x3B, 0x00, 0xA0, 0xC9, 0x11, 0xCE, 0x86}}, kDirectShow},
     {{0xE436EBB3, 0x524F, 0x11CE, {0x9F, 0x53, 0x00, 0x20, 0xAF, 0x0B, 0xA7, 0x70}}, kDirectShow},
     {{0xBF87B6E1, 0x8C27, 0x11D0, {0xB3, 0xF0, 0x00, 0xAA, 0x00, 0x37, 0x61, 0xC5}}, kDirectShow},
+    // What reads pictures.
+    {{0x317D06E8, 0x5F24, 0x433D, {0xBD, 0xF7, 0x79, 0xCE, 0x68, 0xD8, 0xAB, 0xC2}},
+     u"system32\\windowscodecs.dll"},
 };
 
 using GetClassObject = HRESULT (*)(REFCLSID class_id, REFIID id, void** out);
@@ -85,6 +88,10 @@ UINT SysStringLen(BSTR text) {
 
 void VariantInit(VARIANT* variant) {
     *variant = {};
+}
+HRESULT PropVariantClear(PROPVARIANT* value) {
+    if (value) *value = {};
+    return S_OK;
 }
 HRESULT VariantClear(VARIANT* variant) {
     if (!variant) return E_INVALIDARG;

@@ -4,6 +4,7 @@
 
 #include "EngineHost.h"
 #include "IKivAIBasedContentDetectionEngine.h"
+#include "IKivImageDecoder.h"
 #include "IKivVideoCapDevice.h"
 #include "IKivVideoRenderer.h"
 #include "IKivVideoSample.h"
@@ -103,11 +104,6 @@ const ExportCase kCases[] = {
     {"gesture", [] { return int64_t{TorvaKivCreateGestureFilter(nullptr)}; }, kBadArgument},
     {"gesture, new", [] { return Make<IKivVideoGestureFilter>(TorvaKivCreateGestureFilter); }, ZEL_E_FAIL},
     {"image decoder", [] { return int64_t{TorvaKivCreateImageDecoder(nullptr, 0, false)}; }, kBadArgument},
-    {"image decoder, new",
-     [] {
-         return Make<IKivImageDecoder>([](auto** out) { return TorvaKivCreateImageDecoder(out, 0, false); });
-     },
-     ZEL_E_OUTOFMEMORY},
     {"content detection",
      [] { return int64_t{KivCreateAiBasedContentDetectionEngine(nullptr, nullptr, nullptr, 0)}; },
      kBadArgument},
@@ -220,6 +216,15 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(KivCreateAiBasedContentDetectionEngine(detection.Out(), nullptr, nullptr, 0), ZEL_S_OK);
     EXPECT_EQ(detection->ContentAIDetection(nullptr), ZEL_E_INVALIDARG);
     EXPECT_EQ(detection.Detach()->Release(), 0u);
+    for (const auto& [image_type, kind] :
+         {std::pair{1, kKivStillImage}, {23, kKivAnimatedImage}, {24, kKivVideoFile}}) {
+        for (const bool media_library : {false, true}) {
+            KivPtr<IKivImageDecoder> image;
+            ASSERT_EQ(TorvaKivCreateImageDecoder(image.Out(), image_type, media_library), ZEL_S_OK);
+            EXPECT_EQ(image->GetDecoderKind(), kind);
+            EXPECT_EQ(KivQuery<IKivImageDecoder>(image.Get()), image);
+        }
+    }
 }
 
 TEST(Exports, RenderersDrawInWindowsAndWhereHostsPaint) {

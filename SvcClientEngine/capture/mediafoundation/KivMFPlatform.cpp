@@ -55,9 +55,12 @@ public:
         if (!m_mf.Load() || !m_platform.Load() || !m_read_write.Load()) return false;
         m_mf.Find(EnumDeviceSources, "MFEnumDeviceSources");
         m_platform.Find(CreateAttributes, "MFCreateAttributes");
+        m_platform.Find(CreateMediaType, "MFCreateMediaType");
+        m_platform.Find(CreateDXGIDeviceManager, "MFCreateDXGIDeviceManager");
         m_platform.Find(m_startup, "MFStartup");
         m_platform.Find(m_shutdown, "MFShutdown");
         m_read_write.Find(CreateSourceReaderFromMediaSource, "MFCreateSourceReaderFromMediaSource");
+        m_read_write.Find(CreateSourceReaderFromURL, "MFCreateSourceReaderFromURL");
         return true;
     }
     bool CanStart() const { return m_startup != nullptr; }

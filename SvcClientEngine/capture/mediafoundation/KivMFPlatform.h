@@ -13,7 +13,10 @@ namespace torva {
 struct KivMFFunctions {
     decltype(&::MFEnumDeviceSources) EnumDeviceSources = nullptr;
     decltype(&::MFCreateAttributes) CreateAttributes = nullptr;
+    decltype(&::MFCreateMediaType) CreateMediaType = nullptr;
+    decltype(&::MFCreateDXGIDeviceManager) CreateDXGIDeviceManager = nullptr;  // Windows 8 brought it
     decltype(&::MFCreateSourceReaderFromMediaSource) CreateSourceReaderFromMediaSource = nullptr;
+    decltype(&::MFCreateSourceReaderFromURL) CreateSourceReaderFromURL = nullptr;
 };
 // Whoever has objects of Media Foundation holds one of these: the system's libraries stay until the last is
 // gone.

@@ -5,6 +5,9 @@
 #include "dxgiformat.h"
 #include "objbase.h"
 
+struct IWICBitmap;
+struct IWICBitmapSource;
+
 enum D2D1_ALPHA_MODE { D2D1_ALPHA_MODE_PREMULTIPLIED = 1, D2D1_ALPHA_MODE_IGNORE = 3 };
 struct D2D1_PIXEL_FORMAT {
     DXGI_FORMAT format;
@@ -36,11 +39,18 @@ protected:
 
 // Rectangles on a target, and in a bitmap, count in units of 1/96 inch of its own resolution.
 enum D2D1_BITMAP_INTERPOLATION_MODE { D2D1_BITMAP_INTERPOLATION_MODE_LINEAR = 1 };
+enum D2D1_ANTIALIAS_MODE { D2D1_ANTIALIAS_MODE_PER_PRIMITIVE = 0 };
 struct ID2D1RenderTarget : IUnknown {
     virtual HRESULT CreateBitmap(D2D1_SIZE_U size, const void* rows, UINT pitch,
                                  const D2D1_BITMAP_PROPERTIES* properties, ID2D1Bitmap** bitmap) = 0;
+    // A copy of the source as it is now, which has to be premultiplied.
+    virtual HRESULT CreateBitmapFromWicBitmap(IWICBitmapSource* source,
+                                              const D2D1_BITMAP_PROPERTIES* properties,
+                                              ID2D1Bitmap** bitmap) = 0;
     virtual void DrawBitmap(ID2D1Bitmap* bitmap, const D2D1_RECT_F* target, float opacity,
                             D2D1_BITMAP_INTERPOLATION_MODE mode, const D2D1_RECT_F* source) = 0;
+    virtual void PushAxisAlignedClip(const D2D1_RECT_F* part, D2D1_ANTIALIAS_MODE mode) = 0;
+    virtual void PopAxisAlignedClip() = 0;
     virtual void Clear(const D2D1_COLOR_F* color) = 0;
     virtual void BeginDraw() = 0;
     virtual HRESULT EndDraw(ULONGLONG* tag1 = nullptr, ULONGLONG* tag2 = nullptr) = 0;
@@ -66,6 +76,9 @@ struct D2D1_RENDER_TARGET_PROPERTIES {
     D2D1_FEATURE_LEVEL minLevel;
 };
 struct ID2D1Factory : IUnknown {
+    virtual HRESULT CreateWicBitmapRenderTarget(IWICBitmap* bitmap,
+                                                const D2D1_RENDER_TARGET_PROPERTIES* properties,
+                                                ID2D1RenderTarget** target) = 0;
     virtual HRESULT CreateDCRenderTarget(const D2D1_RENDER_TARGET_PROPERTIES* properties,
                                          ID2D1DCRenderTarget** target) = 0;
 

@@ -8,7 +8,16 @@ using UINT8 = uint8_t;
 using FLOAT = float;
 
 enum D3D_DRIVER_TYPE { D3D_DRIVER_TYPE_UNKNOWN = 0, D3D_DRIVER_TYPE_HARDWARE = 1 };
-enum D3D_FEATURE_LEVEL { D3D_FEATURE_LEVEL_11_0 = 0xB000, D3D_FEATURE_LEVEL_11_1 = 0xB100 };
+enum D3D_FEATURE_LEVEL {
+    D3D_FEATURE_LEVEL_9_1 = 0x9100,
+    D3D_FEATURE_LEVEL_9_2 = 0x9200,
+    D3D_FEATURE_LEVEL_9_3 = 0x9300,
+    D3D_FEATURE_LEVEL_10_0 = 0xA000,
+    D3D_FEATURE_LEVEL_10_1 = 0xA100,
+    D3D_FEATURE_LEVEL_11_0 = 0xB000,
+    D3D_FEATURE_LEVEL_11_1 = 0xB100,
+};
+enum D3D11_CREATE_DEVICE_FLAG { D3D11_CREATE_DEVICE_VIDEO_SUPPORT = 0x800 };
 constexpr UINT D3D11_SDK_VERSION = 7;
 
 enum D3D11_USAGE { D3D11_USAGE_DEFAULT = 0, D3D11_USAGE_IMMUTABLE = 1, D3D11_USAGE_STAGING = 3 };
@@ -263,6 +272,7 @@ protected:
     ~ID3D11Device() = default;
 };
 
+// Level and context may be null.
 HRESULT D3D11CreateDevice(IDXGIAdapter* adapter, D3D_DRIVER_TYPE type, HMODULE software, UINT flags,
                           const D3D_FEATURE_LEVEL* levels, UINT level_count, UINT version,
                           ID3D11Device** device, D3D_FEATURE_LEVEL* level, ID3D11DeviceContext** context);

@@ -61,7 +61,9 @@ inline constexpr IID IID_IMF2DBuffer2{
     0x33AE5EA6, 0x4316, 0x436F, {0x8D, 0xDD, 0xD7, 0x3D, 0x22, 0xF8, 0x29, 0xEC}};
 
 struct IMFSample : IMFAttributes {
+    virtual HRESULT GetSampleDuration(LONGLONG* duration) = 0;  // 100 ns
     virtual HRESULT GetBufferByIndex(DWORD index, IMFMediaBuffer** buffer) = 0;
+    virtual HRESULT ConvertToContiguousBuffer(IMFMediaBuffer** buffer) = 0;
 
 protected:
     ~IMFSample() = default;
@@ -86,5 +88,15 @@ protected:
 };
 inline constexpr IID IID_IMFActivate{
     0x7FEE9E9A, 0x4A89, 0x47A6, {0x89, 0x9C, 0xB6, 0xA5, 0x3A, 0x70, 0xFB, 0x67}};
+
+// Lends a Direct3D device to whoever decodes with it.
+struct IMFDXGIDeviceManager : IUnknown {
+    virtual HRESULT ResetDevice(IUnknown* device, UINT token) = 0;
+
+protected:
+    ~IMFDXGIDeviceManager() = default;
+};
+inline constexpr IID IID_IMFDXGIDeviceManager{
+    0xEB533D5D, 0x2DB6, 0x40F8, {0x97, 0xA9, 0x49, 0x46, 0x92, 0x01, 0x4F, 0x07}};
 
 struct IMFMediaEvent;

@@ -65,6 +65,7 @@ protected:
     ~IClassFactory() = default;
 };
 inline constexpr IID IID_IClassFactory{1, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+constexpr DWORD CLSCTX_INPROC_SERVER = 1;
 constexpr DWORD CLSCTX_INPROC = 3;
 constexpr DWORD CLSCTX_ALL = 23;
 HRESULT CoCreateInstance(REFCLSID class_id, IUnknown* outer, DWORD context, REFIID id, void** out);

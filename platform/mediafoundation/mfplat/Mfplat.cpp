@@ -10,6 +10,9 @@ HRESULT MFShutdown() {
 HRESULT MFCreateAttributes(IMFAttributes** attributes, UINT32) {
     return MediaFoundation::CreateAttributes(attributes);
 }
+HRESULT MFCreateDXGIDeviceManager(UINT* token, IMFDXGIDeviceManager** manager) {
+    return MediaFoundation::CreateDeviceManager(token, manager);
+}
 HRESULT MFCreateMediaType(IMFMediaType** type) {
     return MediaFoundation::CreateMediaType(type);
 }

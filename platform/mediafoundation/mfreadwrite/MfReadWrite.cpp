@@ -4,3 +4,6 @@ HRESULT MFCreateSourceReaderFromMediaSource(IMFMediaSource* source, IMFAttribute
                                             IMFSourceReader** reader) {
     return MediaFoundation::CreateSourceReader(source, attributes, reader);
 }
+HRESULT MFCreateSourceReaderFromURL(LPCWSTR url, IMFAttributes*, IMFSourceReader** reader) {
+    return MediaFoundation::CreateFileReader(url, reader);
+}

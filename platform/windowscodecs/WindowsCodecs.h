@@ -1,0 +1,10 @@
+#pragma once
+
+#include "CObject.h"
+#include "wincodec.h"
+
+namespace WindowsCodecs {
+
+KivPtr<IWICImagingFactory> CreateFactory();
+
+}  // namespace WindowsCodecs

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "IKivVideoSample.h"
+
+namespace kivtest {
+
+// A film whose pictures show their numbers.
+struct Film {
+    const char* encoder = "mpeg4";
+    const char* options = "";  // the encoder's own, as "name=value:name=value"
+    int width = 128, height = 64;
+    int count = 25;
+    int first = 0;                    // number
+    int rate = 25;                    // pictures a second
+    int counterclockwise = 0;         // degrees by which the picture lies on its side
+    const char* container = "mp4";    // by FFmpeg's name
+    std::vector<int> durations = {};  // in pictures, where they aren't all 1
+};
+
+// Files lie in the test process's own folder, under names of their own.
+std::string WriteFilm(const Film& film);
+std::string WriteFile(const std::string& name, const std::vector<uint8_t>& bytes);
+std::vector<uint8_t> ReadFile(const std::string& path);
+
+int ReadNumber(torva::IKivVideoSample* sample);  // -1: no sample
+
+}  // namespace kivtest
