@@ -1,16 +1,14 @@
-// Shows what the processing stages do to pictures of a camera, before and after, as a contact sheet.
+// Shows what the processing pipeline does to pictures of a camera, before and after, as a contact sheet.
 // Usage: ProcessingSheet [file.png]
 
 #include <cstdio>
 #include <stdexcept>
+#include <utility>
 
-#include "CKivVideoBrightenFilter.h"
 #include "CKivVideoColorspaceConverter.h"
-#include "CKivVideoRetouchFilter.h"
-#include "CPictureStages.h"
+#include "CKivVideoProcessing.h"
 #include "ContactSheet.h"
 #include "DrawnPerson.h"
-#include "KivVideoProcess.h"
 #include "MakeAllocator.h"
 #include "MovingPicture.h"
 
@@ -98,73 +96,111 @@ private:
     ContactSheet m_sheet{4, kWidth + 16, kHeight + 16};
 };
 
-// As the last of several pictures leaves the stages.
-KivPtr<IKivVideoSample> RunStages(const kivtest::Picture& scene, double noise,
-                                  const KivStageSettings& settings) {
-    const KivVideoProcessPtr library = KivCreateVideoProcess(nullptr);
-    CPictureStages stages(g_pool, library.get(), nullptr);
-    KivPtr<IKivVideoSample> picture;
-    for (int time = 0; time < 10; ++time) {
-        picture = Put(kivtest::AddNoise(scene, noise, time));
-        stages.Process(picture, settings, nullptr);
+// A pipeline between a camera and a consumer that keeps the last picture.
+class Pipeline {
+public:
+    Pipeline() {
+        const KivVideoProcessParams params{
+            .output = {.video_type = zel::ZelI420, .width = kWidth, .height = kHeight, .frame_rate = 30},
+            .resize_method = KIV_RESIZE_NONE};
+        Check(CreateVideoProcessing(zel::ZelI420, g_pool.Get(), m_processing.Out()) == ZEL_S_OK, "Create");
+        Check(m_processing->SetProcessParams(&params) == ZEL_S_OK, "SetProcessParams");
+        KivQuery<IKivVideoProvider>(m_processing.Get())->AppendVideoDeliverer(m_consumer.Get());
     }
-    return picture;
-}
+
+    template <class Value>
+    Pipeline& Set(int32_t option, Value value) {
+        Check(m_processing->SetOption(option, &value, sizeof(value)) == ZEL_S_OK, "SetOption");
+        return *this;
+    }
+    Pipeline& SetParam(KivProcessingParamId id, uint32_t value) {
+        return Set(KIV_PROCESSING_OPTION_VIDEO_PROCESSING_PARAM, KivProcessingParam{id, value});
+    }
+
+    // The last of ten pictures, a second apart: brightening looks at the light for five of them.
+    KivPtr<IKivVideoSample> Run(const kivtest::Picture& scene, double noise) {
+        for (int time = 0; time < 10; ++time) {
+            m_seconds += 1.001;
+            const auto milliseconds = static_cast<uint32_t>(m_seconds * 1000);
+            m_processing->DeliverImage(Put(kivtest::AddNoise(scene, noise, time), milliseconds).Get());
+        }
+        return Take();
+    }
+    KivPtr<IKivVideoSample> Run(const VideoRawDataPack& pack) {
+        m_processing->DeliverRawImage(&pack);
+        return Take();
+    }
+
+private:
+    class Consumer final : public CPnUnknown<IKivVideoDeliverer> {
+    public:
+        KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_E_NOTIMPL; }
+        KivResult DeliverImage(IKivVideoSample* sample) override {
+            last = KivPtr(sample);
+            return ZEL_S_OK;
+        }
+        KivPtr<IKivVideoSample> last;
+    };
+
+    KivPtr<IKivVideoSample> Take() {
+        Check(bool(m_consumer->last), "no picture came");
+        return std::exchange(m_consumer->last, nullptr);
+    }
+
+    const KivPtr<Consumer> m_consumer{new Consumer};
+    KivPtr<IKivVideoProcessing> m_processing;
+    double m_seconds = 0;
+};
+
+constexpr uint8_t kOn = 1, kOff = 0;
 
 void AddNoisy(Sheet& sheet, const kivtest::Picture& scene) {
     for (const int noise : {4, 10}) {
-        sheet.Add("NOISE " + std::to_string(noise), Put(kivtest::AddNoise(scene, noise, 9)));
-        sheet.Add("DENOISED", RunStages(scene, noise, {.denoise = true}));
+        sheet.Add("NOISE " + std::to_string(noise), Pipeline().Run(scene, noise));
+        sheet.Add("DENOISED", Pipeline().Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff).Run(scene, noise));
     }
 }
 
 void AddDark(Sheet& sheet, const kivtest::Picture& scene) {
     const kivtest::Picture dark = kivtest::Dim(scene, 0.2);
-    sheet.Add("DARK", Put(kivtest::AddNoise(dark, 2, 9)));
-    sheet.Add("AUTOMATIC BOOSTING AND DENOISED", RunStages(dark, 2, {.denoise = true, .boosting_mode = 1}));
-
-    CKivVideoBrightenFilter brighten(g_pool);
-    Check(brighten.Init() == ZEL_S_OK, "Init");
-    KivPtr<IKivVideoSample> made;
-    for (uint32_t second = 1; second <= 5; ++second) {
-        made = brighten.Process(Put(kivtest::AddNoise(dark, 2, 9), second * 1001).Get());
-    }
-    Check(bool(made), "Process");
-    sheet.Add("BRIGHTENED AUTOMATICALLY", made);
-    brighten.SetBrightenAutomatic(false);
-    brighten.SetBrightenlevel(5);
-    sheet.Add("BRIGHTENED BY LEVEL 5", brighten.Process(Put(kivtest::AddNoise(dark, 2, 9)).Get()));
+    sheet.Add("DARK", Pipeline().Run(dark, 2));
+    sheet.Add("AUTOMATIC BOOSTING AND DENOISED", Pipeline()
+                                                     .Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff)
+                                                     .Set(KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 1u)
+                                                     .Run(dark, 2));
+    Pipeline brightened;
+    brightened.Set(KIV_PROCESSING_OPTION_BRIGHTEN, kOn);
+    sheet.Add("BRIGHTENED AUTOMATICALLY", brightened.Run(dark, 2));
+    brightened.SetParam(KIV_VIDEO_PROCESSING_BRIGHTEN_AUTOMATIC, 0);
+    brightened.SetParam(KIV_VIDEO_PROCESSING_BRIGHTEN_LEVEL, 5);
+    sheet.Add("BRIGHTENED BY LEVEL 5", brightened.Run(dark, 2));
 }
 
 void AddAdjusted(Sheet& sheet, const kivtest::Picture& scene) {
-    sheet.Add("AS IT IS", Put(scene));
-    sheet.Add("ADJUSTED CONTRAST", RunStages(scene, 0, {.adjust_contrast = true}));
-    const KivStageSettings manual{
-        .boosting_mode = 2, .adjust_contrast = true, .brightness = 60, .saturation = 80};
-    sheet.Add("BRIGHTNESS 60 SATURATION 80", RunStages(scene, 0, manual));
-    CKivVideoRetouchFilter retouch(g_pool);
-    Check(retouch.Init() == ZEL_S_OK, "Init");
-    sheet.Add("RETOUCHED", retouch.Process(Put(scene).Get()));
+    sheet.Add("AS IT IS", Pipeline().Run(scene, 0));
+    sheet.Add("ADJUSTED CONTRAST",
+              Pipeline().Set(KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, kOn).Run(scene, 0));
+    sheet.Add("BRIGHTNESS 60 SATURATION 80",
+              Pipeline()
+                  .Set(KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 2u)
+                  .SetParam(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS, 60)
+                  .SetParam(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_SATURATION, 80)
+                  .Run(scene, 0));
+    sheet.Add("RETOUCHED", Pipeline().Set(KIV_PROCESSING_OPTION_RETOUCH, kOn).Run(scene, 0));
 }
 
 // As a phone gives its pictures: lying on their side, with the angle beside them.
 void AddTurned(Sheet& sheet, const kivtest::Picture& scene) {
     constexpr uint32_t kSide = 120;
-    CKivVideoRetouchFilter retouch(g_pool);
-    Check(retouch.Init() == ZEL_S_OK, "Init");
     kivtest::Picture copy = scene;
     const KivPictureView part = KivCutPicture(View(copy), 48, 20, kHeight, kSide);
-    const KivPtr<IKivVideoSample> lying = MakeSample(zel::ZelI420, part.width, part.height);
-    KivCopyPicture(part, KivViewSample(lying.Get()));
-    sheet.Add("AS IT CAME", lying);
-    for (const uint32_t angle : {90u, 180u, 270u}) {
-        VideoRawDataPack pack{
-            .format = {.video_type = zel::ZelI420, .width = part.width, .height = part.height},
-            .rotation = angle,
-            .data_length = 1};
-        std::copy_n(part.planes, 3, pack.planes);
-        std::copy_n(part.strides, 3, pack.strides);
-        sheet.Add("TURNED BY " + std::to_string(angle) + " AND RETOUCHED", retouch.Process(pack));
+    VideoRawDataPack pack{.format = {.video_type = zel::ZelI420, .width = part.width, .height = part.height},
+                          .data_length = 1};
+    std::copy_n(part.planes, 3, pack.planes);
+    std::copy_n(part.strides, 3, pack.strides);
+    for (const uint32_t angle : {0u, 90u, 180u, 270u}) {
+        pack.rotation = angle;
+        sheet.Add("TURNED BY " + std::to_string(angle), Pipeline().Run(pack));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "CKivAIBasedContentDetectionWrapper.h"
 #include "CKivExportTrace.h"
 #include "CKivVideoColorspaceConverter.h"
+#include "CKivVideoProcessing.h"
 #include "IKivVP.h"
 #include "KivClientExports.h"
 #include "KivFactoryResult.h"
@@ -31,7 +32,9 @@ KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllo
     static std::atomic<uint32_t> calls{0};
     const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoProcessing", 908, "videotype", video_type,
                                 "pVideoSampleAllocator", allocator, "ppProcessing", out, "bLutraHW", reserved);
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY,
+                            [&] { return CreateVideoProcessing(video_type, pool.Get(), out); });
 }
 
 KivResult TorvaKivCreateMultiVideoProcessing(uint32_t, IKivVideoSampleAllocator*,

@@ -7,6 +7,8 @@
 #include "CallNotes.h"
 #include "EngineHost.h"
 #include "HostEncoder.h"
+#include "IKivVideoProcessing.h"
+#include "IKivVideoProvider.h"
 #include "IKivVideoTransport.h"
 #include "KivSourceChannelConfig.h"
 #include "KivTesting.h"
@@ -157,6 +159,31 @@ TEST_F(EngineTest, ItsEndReleasesWhatWasNotDestroyed) {
     ASSERT_EQ(StartSending(*sender, link), ZEL_S_OK);
     uint32_t time = 1000;
     EXPECT_TRUE(ShowPictures(*sender, *pool, *window, 3, time));
+}
+
+TEST_F(EngineTest, PicturesAreProcessedOnTheirWay) {
+    DirectLink link;
+    const KivPtr<IKivEngine> engine = MakeEngine();
+    const auto sender = MakeSender(*engine, 1);
+    const auto receiver = MakeReceiver(*engine, 1);
+    const KivPtr window(new PictureCounter);
+    const auto pool = MakePool();
+    receiver->SetRTPChannel(&link);
+    receiver->AppendVideoDeliverer(window.Get());
+    ASSERT_EQ(receiver->Start(), ZEL_S_OK);
+    ASSERT_EQ(StartSending(*sender, link), ZEL_S_OK);
+
+    KivPtr<IKivVideoProcessing> pipeline;
+    ASSERT_EQ(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, pipeline.Out(), false), ZEL_S_OK);
+    const KivVideoProcessParams params{.output = {.video_type = zel::ZelI420, .width = 640, .height = 480},
+                                       .resize_method = KIV_RESIZE_CROP};
+    ASSERT_EQ(pipeline->SetProcessParams(&params), ZEL_S_OK);
+    const uint8_t on = 1;
+    ASSERT_EQ(pipeline->SetOption(KIV_PROCESSING_OPTION_DETACH, &on, 1), ZEL_S_OK);
+    ASSERT_EQ(KivQuery<IKivVideoProvider>(pipeline.Get())->AppendVideoDeliverer(sender.Get()), ZEL_S_OK);
+    uint32_t time = 1000;
+    EXPECT_TRUE(ShowPictures(*pipeline, *pool, *window, 3, time));
+    EXPECT_EQ(window->width, 240u);
 }
 
 // From before the library's start until after its end, with the pool that the engine takes for itself.

@@ -6,6 +6,7 @@
 #include "IKivAIBasedContentDetectionEngine.h"
 #include "IKivImageDecoder.h"
 #include "IKivVideoCapDevice.h"
+#include "IKivVideoProcessing.h"
 #include "IKivVideoRenderer.h"
 #include "IKivVideoSample.h"
 #include "KivClientSettings.h"
@@ -81,12 +82,6 @@ const ExportCase kCases[] = {
      kBadArgument},
     {"processing", [] { return int64_t{TorvaKivCreateVideoProcessing(0, nullptr, nullptr, false)}; },
      kBadArgument},
-    {"processing, new",
-     [] {
-         return Make<IKivVideoProcessing>(
-             [](auto** out) { return TorvaKivCreateVideoProcessing(0, nullptr, out, false); });
-     },
-     ZEL_E_OUTOFMEMORY},
     {"composite", [] { return int64_t{TorvaKivCreateMultiVideoProcessing(0, nullptr, nullptr)}; },
      kBadArgument},
     {"composite, new",
@@ -210,6 +205,8 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(pool, same_pool);
     KivPtr<IKivVideoColorspaceConverter> converter;
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
+    KivPtr<IKivVideoProcessing> processing;
+    EXPECT_EQ(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, processing.Out(), false), ZEL_S_OK);
     KivPtr<IKivEncodeController> controller;
     EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
     KivPtr<IKivAIBasedContentDetectionEngine> detection;

@@ -5,6 +5,7 @@
 #include "CKivEncoderCreateParam.h"
 #include "EngineHost.h"
 #include "FailingAllocation.h"
+#include "IKivVideoProcessing.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
 #include "SilentDecoderSink.h"
@@ -61,6 +62,12 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
          [&] {
              KivPtr<IKivVideoListenChannel> made;
              engine->CreateVideoListenChannel(1, 1, zel::ZelI420, KIV_CODEC_H264, 0, nullptr, made.Out());
+             return made.Detach();
+         }},
+        {"processing",
+         [] {
+             KivPtr<IKivVideoProcessing> made;
+             TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, made.Out(), false);
              return made.Detach();
          }},
         {"encoder", [&] { return make_encoder(0); }},

@@ -129,7 +129,7 @@ inline KivResult StartSending(IKivVideoSourceChannel& sender, IKivRtpChannel& rt
 }
 
 // Sends pictures until that many more were shown; false: they don't come.
-inline bool ShowPictures(IKivVideoSourceChannel& sender, IKivVideoSampleAllocator& pool, PictureCounter& window,
+inline bool ShowPictures(IKivVideoDeliverer& sender, IKivVideoSampleAllocator& pool, PictureCounter& window,
                          int count, uint32_t& time) {
     const int before = window.Count();
     for (int i = 0; i < 300 && window.Count() < before + count; ++i) {

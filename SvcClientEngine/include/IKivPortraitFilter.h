@@ -1,0 +1,38 @@
+#pragma once
+
+#include "IKivVideoDeliverer.h"
+
+namespace torva {
+
+class IKivBgSubSink;
+class IKivFenwaFilterSink;
+class IKivMLEngineSink;
+struct KivVideoFormat;
+
+// Puts effects on the person in a picture. A pipeline hands it each I420 picture by DeliverImage and gets the
+// finished ones back through its sink, on any thread.
+class IKivPortraitFilter : public IKivVideoDeliverer {
+public:
+    virtual KivResult Init(uint8_t unused) = 0;
+    virtual KivResult SetFenwaFilterSink(IKivFenwaFilterSink* sink) = 0;
+    virtual KivResult SetBgImg(const KivVideoFormat* format, const void* data, uint32_t size,
+                               uint32_t extra) = 0;
+    virtual KivResult SetBlurSigma(float image_sigma, float edge_sigma) = 0;
+    virtual KivResult Reserved7() = 0;
+    virtual KivResult StopQueue() = 0;
+    virtual KivResult GetParams(uint32_t id, void* value, uint32_t size) = 0;
+    virtual KivResult SetOption(uint32_t id, const void* value, uint32_t size) = 0;
+
+    // The pipeline calls these two with a lock of its own: they wait for nobody and call nobody. The mask stays
+    // as it is until the next GetMask.
+    virtual KivResult GetMask(const uint8_t** mask, uint32_t* width, uint32_t* height) = 0;
+    virtual KivResult AttachMask(IKivVideoSample* sample) = 0;  // 0: it wants no faces to be looked for
+
+    virtual KivResult SetBgSubSink(IKivBgSubSink* sink) = 0;  // null: finished pictures go nowhere
+    virtual KivResult SetMLEngineSink(IKivMLEngineSink* sink) = 0;
+    virtual KivResult SetReportAllGestures(bool all) = 0;
+    virtual KivResult SetSyncProcess(uint8_t synchronous) = 0;
+    virtual KivResult SetBypassInferFilter(uint8_t bypass) = 0;
+};
+
+}  // namespace torva

@@ -1,0 +1,18 @@
+#include "CBackSink.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace torva {
+
+IKivBgSubSink* CBackSink::Make(Receiver receiver) {
+    static std::mutex mutex;
+    static std::vector<IKivBgSubSink*>& sinks = *new std::vector<IKivBgSubSink*>;  // guarded by it
+    std::unique_ptr<CBackSink> sink(new CBackSink(std::move(receiver)));
+    const std::lock_guard lock(mutex);
+    sinks.push_back(sink.get());
+    return sink.release();
+}
+
+}  // namespace torva

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+
+#include "FramePlan.h"
+#include "KivStageSettings.h"
+
+namespace torva {
+
+// What the host has set. Each picture is processed with one copy of it.
+struct ProcessingSettings {
+    KivVideoProcessParams params{};
+    bool fit_vertical = false;
+    bool immersive = false;
+    bool rgb_encoding = false;
+    uint32_t rotation = 0;  // as given; other angles than quarter turns have no effect
+    KivStageSettings stages{};
+    bool face_detect = false;
+    bool talk_detect = false;
+    bool portrait_aux = false;
+    bool detached = false;  // samples go to the pipeline's own thread
+
+    FrameWishes GetWishes() const {
+        return {.resize_method = params.resize_method,
+                .aspect = {params.output.width, params.output.height},
+                .fit_vertical = fit_vertical,
+                .immersive = immersive,
+                .keeps_type = rgb_encoding};
+    }
+};
+
+struct ToldGeometry {
+    std::optional<KivOutputGeometry> geometry;  // that the host has accepted
+    uint32_t changes = 0;                       // after which it is told again
+};
+
+}  // namespace torva
