@@ -1,7 +1,9 @@
 #include "CKivEngineImp.h"
+#include "CKivTranscoder.h"
 #include "CKivVideoSampleGpuAllocator.h"
 #include "InterfaceHookFactory.h"
 #include "KivClientExports.h"
+#include "KivClientSettings.h"
 #include "KivFactoryResult.h"
 
 using namespace torva;
@@ -29,7 +31,14 @@ KivResult TorvaKivCreateEngine(IKivEngine** out) {
 }
 
 KivResult KivCreateTranscoderEngine(IKivTranscoderEngine** out) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+    static constexpr KivTranscoderTools kTools{TorvaKivCreateEngine, TorvaKivCreateMultiVideoProcessing,
+                                               TorvaKivCheckHardwareAcceleratorSupportH264};
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        *out = KivPtr<IKivTranscoderEngine>(new CKivTranscoderEngine(kTools)).Detach();
+        return ZEL_S_OK;
+    });
 }
 
 KivResult torva::CreateVideoSampleGpuAllocator2(KivAdapterLuid adapter, IKivVideoSampleAllocator** out,

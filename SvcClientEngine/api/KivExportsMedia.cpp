@@ -1,7 +1,9 @@
 #include "CKivAIBasedContentDetectionWrapper.h"
 #include "CKivExportTrace.h"
 #include "CKivVideoColorspaceConverter.h"
+#include "CKivVideoComposite.h"
 #include "CKivVideoProcessing.h"
+#include "IKivImageDecoder.h"
 #include "IKivVP.h"
 #include "KivClientExports.h"
 #include "KivFactoryResult.h"
@@ -37,9 +39,15 @@ KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllo
                             [&] { return CreateVideoProcessing(video_type, pool.Get(), out); });
 }
 
-KivResult TorvaKivCreateMultiVideoProcessing(uint32_t, IKivVideoSampleAllocator*,
+KivResult TorvaKivCreateMultiVideoProcessing(uint32_t video_type, IKivVideoSampleAllocator* allocator,
                                              IKivMultiVideoProcessing** out) {
-    return KivNotMade(out, ZEL_E_OUTOFMEMORY);
+    const auto decode = [](uint32_t image_type, const uint8_t* data, uint32_t length, IKivVideoSample* sample) {
+        KivPtr<IKivImageDecoder> decoder;
+        if (TorvaKivCreateImageDecoder(decoder.Out(), 0, false) != ZEL_S_OK) return ZEL_E_FAIL;
+        return decoder->Process(image_type, data, static_cast<int32_t>(length), sample);
+    };
+    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    return CreateMultiVideoProcessing(video_type, pool, decode, out);
 }
 
 KivResult TorvaKivCreatePortraitFilter(IKivPortraitFilter** out, bool) {

@@ -46,7 +46,8 @@ struct KivVideoFormat {
 };
 static_assert(sizeof(KivVideoFormat) == 28);
 
-constexpr uint32_t kKivRelayedUnit = 27;  // as video_type: the record goes with an encoded unit
+constexpr uint32_t kKivEncodedPicture = 22;  // as video_type: an image file, as zel::ZelMJPG is
+constexpr uint32_t kKivRelayedUnit = 27;     // as video_type: the record goes with an encoded unit
 
 // The same with the memory layout.
 struct KivVideoFormatEx {

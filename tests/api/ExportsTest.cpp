@@ -42,8 +42,6 @@ constexpr int64_t kVPFailed = static_cast<int32_t>(ZEL_E_PLATFORM);
 const ExportCase kCases[] = {
     {"engine", [] { return int64_t{TorvaKivCreateEngine(nullptr)}; }, kBadArgument},
     {"transcoder", [] { return int64_t{KivCreateTranscoderEngine(nullptr)}; }, kBadArgument},
-    {"transcoder, new", [] { return Make<IKivTranscoderEngine>(KivCreateTranscoderEngine); },
-     ZEL_E_OUTOFMEMORY},
     {"pool", [] { return int64_t{CreateVideoSampleAllocator(64, nullptr)}; }, kBadArgument},
     {"pool 2", [] { return int64_t{CreateVideoSampleAllocator2(64, nullptr, 0, 0)}; }, kBadArgument},
     {"GPU pool", [] { return int64_t{CreateVideoSampleGpuAllocator({}, nullptr)}; }, kBadArgument},
@@ -84,12 +82,6 @@ const ExportCase kCases[] = {
      kBadArgument},
     {"composite", [] { return int64_t{TorvaKivCreateMultiVideoProcessing(0, nullptr, nullptr)}; },
      kBadArgument},
-    {"composite, new",
-     [] {
-         return Make<IKivMultiVideoProcessing>(
-             [](auto** out) { return TorvaKivCreateMultiVideoProcessing(0, nullptr, out); });
-     },
-     ZEL_E_OUTOFMEMORY},
     {"portrait", [] { return int64_t{TorvaKivCreatePortraitFilter(nullptr, false)}; }, kBadArgument},
     {"portrait, new",
      [] {
