@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "MapBytes.h"
 #include "PixelComparison.h"
 #include "VpBuffer.h"
 #include "lumvex.h"
@@ -117,6 +118,23 @@ void Blur(benchmark::State& state, uint32_t format, int width, int height) {
         state, source.buffer.Size(), [&] { vp->Process(kVpGaussBlur, &source.view, &ours.view); }, Work());
 }
 
+void Map(benchmark::State& state, int width, int height) {
+    const Picture ours(kVpBGRA32, width, height), theirs(kVpBGRA32, width, height);
+    kivvp::ByteTable table;
+    std::vector<uint8_t> table4(table.size() * 4);
+    for (size_t i = 0; i < table.size(); ++i) {
+        table[i] = static_cast<uint8_t>(255 - i);
+        std::fill_n(table4.begin() + i * 4, 4, table[i]);
+    }
+    const kivvp::BytePlane plane{ours.view.plane[0], ours.view.stride[0]};
+    Compare(
+        state, ours.buffer.Size(), [&] { kivvp::MapBytes(plane, plane, width * 4, height, table); },
+        [&] {
+            libyuv::ARGBColorTable(theirs.view.plane[0], theirs.view.stride[0], table4.data(), 0, 0, width,
+                                   height);
+        });
+}
+
 using enum libyuv::FilterMode;
 
 #define KIV_BENCH(function, name, ...) \
@@ -147,5 +165,6 @@ KIV_BENCH(Blend, I420_720, kVpI420, 1280, 720);
 KIV_BENCH(Blend, BGRA32_720, kVpBGRA32, 1280, 720);
 KIV_BENCH(Blur, I420_720, kVpI420, 1280, 720);
 KIV_BENCH(Blur, BGRA32_720, kVpBGRA32, 1280, 720);
+KIV_BENCH(Map, BGRA32_720, 1280, 720);
 
 }  // namespace

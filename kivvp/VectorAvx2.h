@@ -67,6 +67,11 @@ struct V {
         const __m128i lane = _mm_loadu_si128(reinterpret_cast<const __m128i*>(indices));
         return {_mm256_shuffle_epi8(a.v, _mm256_broadcastsi128_si256(lane))};
     }
+    // The same with a table in each lane.
+    static V LookUp(V table, V indices) { return {_mm256_shuffle_epi8(table.v, indices.v)}; }
+    static V SubtractBytes(V a, V b) { return {_mm256_sub_epi8(a.v, b.v)}; }
+    // Bytes of `b` where those of `which` have their top bit set, else of `a`.
+    static V Choose(V a, V b, V which) { return {_mm256_blendv_epi8(a.v, b.v, which.v)}; }
     static V AddWordsSaturated(V a, V b) { return {_mm256_adds_epi16(a.v, b.v)}; }
     static V AddNeighbourWords(V a, V b) { return {_mm256_hadd_epi16(a.v, b.v)}; }
     template <int kBits>

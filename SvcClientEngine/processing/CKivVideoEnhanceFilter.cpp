@@ -1,19 +1,18 @@
 #include "CKivVideoEnhanceFilter.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "KivSideData.h"
 #include "KoTrace.h"
+#include "MapBytes.h"
 
 namespace torva {
 namespace {
 
 void Apply(const ToneCurve& curve, const KivPictureView& bgra) {
-    for (uint32_t y = 0; y < bgra.height; ++y) {
-        uint8_t* const row = bgra.planes[0] + size_t{y} * bgra.strides[0];
-        std::transform(row, row + size_t{4} * bgra.width, row, [&](uint8_t byte) { return curve[byte]; });
-    }
+    const kivvp::BytePlane plane{bgra.planes[0], static_cast<int32_t>(bgra.strides[0])};
+    kivvp::MapBytes(plane, plane, static_cast<int32_t>(4 * bgra.width), static_cast<int32_t>(bgra.height),
+                    curve);
 }
 
 }  // namespace

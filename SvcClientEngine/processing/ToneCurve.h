@@ -1,14 +1,13 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "KivPictureView.h"
+#include "MapBytes.h"
 
 namespace torva {
 
-// What becomes of each value of a byte.
-using ToneCurve = std::array<uint8_t, 256>;
+using ToneCurve = kivvp::ByteTable;
 
 // Lifts the middle, the more the larger the strength; black and white stay. It is above 1.
 ToneCurve MakeToneCurve(float strength);

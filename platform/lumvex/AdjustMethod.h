@@ -17,6 +17,6 @@ private:
     uint32_t m_brightness = 50;
     uint32_t m_contrast = 50;
     uint32_t m_saturation = 50;
-    ByteTable m_luma;
-    ByteTable m_chroma;
+    kivvp::ByteTable m_luma;
+    kivvp::ByteTable m_chroma;
 };

@@ -10,6 +10,7 @@ constexpr double kWantedMean = 0.38;
 constexpr double kLeastExponent = 0.4;  // darker pictures are mostly noise
 constexpr double kPace = 1.0 / 16;      // of the way for each picture
 constexpr double kMostColor = 3;
+constexpr int32_t kColorBits = 6;  // after the point: the most fits into a byte
 
 // From 0, black, to 1. Every second pixel of every second row tells enough.
 double GetMean(const PicturePlane& luma, const VPPictureInfo& picture) {
@@ -38,6 +39,15 @@ uint8_t ToByte(double value) {
     return static_cast<uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
 }
 
+// In loops that compilers turn into vectors of 16 bits.
+void ScaleColors(const uint8_t* from, const uint8_t* scales, uint8_t* to, int32_t count) {
+    for (int32_t x = 0; x < count; ++x) {
+        const auto color = static_cast<int16_t>((from[x] - 128) * scales[2 * x] + (1 << kColorBits) / 2);
+        const auto scaled = static_cast<int16_t>((color >> kColorBits) + 128);
+        to[x] = static_cast<uint8_t>(std::clamp<int16_t>(scaled, 0, 255));
+    }
+}
+
 }  // namespace
 
 int32_t BoostMethod::Process(const VPPictureInfo* source, VPPictureInfo* destination) {
@@ -47,20 +57,29 @@ int32_t BoostMethod::Process(const VPPictureInfo* source, VPPictureInfo* destina
     if (source->width != destination->width || source->height != destination->height)
         return VP_RET_INVALID_PARAM;
     BuildTables(GetMean(from[0], *source));
-    for (size_t i = 0; i < from.size(); ++i) MapBytes(from[i], to[i], i == 0 ? m_luma : m_chroma);
+    m_growths.resize(source->width);
+    for (int32_t y = 0; y < from[1].height; ++y) {
+        const PicturePlane luma{from[0].bytes + 2 * y * from[0].stride, 0, source->width, 1};
+        MapBytes(luma, {m_growths.data(), 0, source->width, 1}, m_growth);
+        for (size_t i = 1; i < from.size(); ++i) {
+            ScaleColors(from[i].bytes + y * from[i].stride, m_growths.data(), to[i].bytes + y * to[i].stride,
+                        from[i].width);
+        }
+    }
+    MapBytes(from[0], to[0], m_luma);
     return VP_RET_SUCCESS;
 }
 
 void BoostMethod::BuildTables(double mean) {
     const double wanted = std::clamp(std::log(kWantedMean) / std::log(mean), kLeastExponent, 1.0);
     m_exponent = m_exponent ? *m_exponent + (wanted - *m_exponent) * kPace : wanted;
-    // Colours would fade if they didn't grow with the light.
-    const double color = std::min(std::pow(mean, *m_exponent - 1), kMostColor);
     for (int32_t i = 0; i < 256; ++i) {
         const double light = (i - kBlack) / kRange;
         const bool curved = light > 0 && light < 1;
         m_luma[i] = curved ? ToByte(kBlack + kRange * std::pow(light, *m_exponent)) : static_cast<uint8_t>(i);
-        m_chroma[i] = ToByte(128 + (i - 128) * color);
+        // Colours would fade if they didn't grow with the light. Those of bright parts have no need to.
+        const double growth = std::pow(std::clamp(light, 0.01, 1.0), *m_exponent - 1);
+        m_growth[i] = ToByte(std::min(growth, kMostColor) * (1 << kColorBits));
     }
 }
 

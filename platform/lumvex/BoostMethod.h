@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "I420Planes.h"
 #include "VideoMethod.h"
@@ -16,6 +17,7 @@ private:
     void BuildTables(double mean);
 
     std::optional<double> m_exponent;  // none: the next picture gets its own at once
-    ByteTable m_luma;
-    ByteTable m_chroma;
+    kivvp::ByteTable m_luma;
+    kivvp::ByteTable m_growth;       // how much the colours grow where the luma is so high
+    std::vector<uint8_t> m_growths;  // the same for each pixel of a row
 };

@@ -2,18 +2,23 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numeric>
+
+#include "CpuFeatures.h"
 
 namespace {
 
 constexpr int32_t kMeasured = 16;
 constexpr int32_t kSquare = 8;
-constexpr int32_t kMostWeight = 205;  // of the last result, in 256ths
+constexpr int64_t kMostWeight = 205;  // of the last result, in 256ths
 constexpr double kLeastNoise = 1;
 
-// The sum of second differences, both ways, which neither brightness nor slopes change. In loops that compilers
-// turn into vectors of 16 bits: sixteen differences of at most 2040 fit.
-uint32_t GetRoughness(const uint8_t* square, ptrdiff_t stride) {
+using Roughness = std::array<uint16_t, kMeasured>;  // of each column
+
+// The sums of second differences, both ways, which neither brightness nor slopes change. In loops that
+// compilers turn into vectors of 16 bits: sixteen differences of at most 2040 fit.
+Roughness GetRoughness(const uint8_t* square, ptrdiff_t stride) {
     int16_t rows[kMeasured + 2][kMeasured];
     for (auto& row : rows) {
         for (int32_t x = 0; x < kMeasured; ++x) {
@@ -21,35 +26,72 @@ uint32_t GetRoughness(const uint8_t* square, ptrdiff_t stride) {
         }
         square += stride;
     }
-    uint16_t sums[kMeasured]{};
+    Roughness sums{};
     for (int32_t y = 0; y < kMeasured; ++y) {
         for (int32_t x = 0; x < kMeasured; ++x) {
             const auto difference = static_cast<int16_t>(rows[y][x] - 2 * rows[y + 1][x] + rows[y + 2][x]);
             sums[x] += static_cast<uint16_t>(std::max<int16_t>(difference, static_cast<int16_t>(-difference)));
         }
     }
-    return std::accumulate(std::begin(sums), std::end(sums), 0u);
+    return sums;
+}
+
+void Keep(const PicturePlane& plane, uint8_t* last) {
+    for (int32_t y = 0; y < plane.height; ++y, last += plane.width) {
+        std::memcpy(last, plane.bytes + y * plane.stride, plane.width);
+    }
+}
+
+using Square = std::array<uint8_t, size_t{kSquare} * kSquare>;
+
+Square ReadSquare(const uint8_t* from, ptrdiff_t stride) {
+    Square square;
+    for (int32_t y = 0; y < kSquare; ++y) std::memcpy(&square[y * kSquare], from + y * stride, kSquare);
+    return square;
+}
+
+void WriteSquare(const Square& square, uint8_t* to, ptrdiff_t stride) {
+    for (int32_t y = 0; y < kSquare; ++y) std::memcpy(to + y * stride, &square[y * kSquare], kSquare);
 }
 
 // The weight of the last result is the noise's share in the difference between both: that leaves the least
-// error, whether something moved or not. The result is kept in both places.
-void DrawTowards(uint8_t* square, ptrdiff_t stride, uint8_t* last, ptrdiff_t last_stride, float variance) {
+// error, whether something moved or not. Again in 16 bits, which hold every sum.
+Square DrawTowards(const Square& last, const Square& square, float variance) {
     int32_t energy = 1;
-    for (int32_t y = 0; y < kSquare; ++y) {
-        for (int32_t x = 0; x < kSquare; ++x) {
-            const int32_t difference = square[y * stride + x] - last[y * last_stride + x];
-            energy += difference * difference;
+    for (size_t i = 0; i < square.size(); ++i) {
+        const auto difference = static_cast<int16_t>(square[i] - last[i]);
+        energy += difference * difference;
+    }
+    const auto share = static_cast<int64_t>(256 * kSquare * kSquare * variance / static_cast<float>(energy));
+    const auto weight = static_cast<uint16_t>(std::min(share, kMostWeight));
+    const auto rest = static_cast<uint16_t>(256 - weight);
+    Square drawn;
+    for (size_t i = 0; i < square.size(); ++i) {
+        drawn[i] = static_cast<uint8_t>(static_cast<uint16_t>(square[i] * rest + last[i] * weight + 128) >> 8);
+    }
+    return drawn;
+}
+
+void Filter(const PicturePlane& plane, uint8_t* last, float variance) {
+    // The last squares overlap their neighbours where the sides are no multiples.
+    for (int32_t y = 0; y < plane.height; y += kSquare) {
+        const int32_t row = std::min(y, plane.height - kSquare);
+        for (int32_t x = 0; x < plane.width; x += kSquare) {
+            const int32_t column = std::min(x, plane.width - kSquare);
+            uint8_t* const square = plane.bytes + row * plane.stride + column;
+            uint8_t* const kept = last + ptrdiff_t{row} * plane.width + column;
+            const Square drawn =
+                DrawTowards(ReadSquare(kept, plane.width), ReadSquare(square, plane.stride), variance);
+            WriteSquare(drawn, square, plane.stride);
+            WriteSquare(drawn, kept, plane.width);
         }
     }
-    const float share = 256 * kSquare * kSquare * variance / static_cast<float>(energy);
-    const auto weight = static_cast<int32_t>(std::min<float>(share, kMostWeight));
-    for (int32_t y = 0; y < kSquare; ++y) {
-        for (int32_t x = 0; x < kSquare; ++x) {
-            uint8_t& pixel = square[y * stride + x];
-            uint8_t& old = last[y * last_stride + x];
-            pixel = old = static_cast<uint8_t>((pixel * (256 - weight) + old * weight + 128) >> 8);
-        }
-    }
+}
+
+// The same, with all that it calls, in vectors of twice the size.
+[[gnu::target("avx2"), gnu::flatten]] void FilterAvx2(const PicturePlane& plane, uint8_t* last,
+                                                      float variance) {
+    Filter(plane, last, variance);
 }
 
 }  // namespace
@@ -60,13 +102,21 @@ int32_t DenoiseMethod::Init(const void* configuration) {
 }
 
 double DenoiseMethod::MeasureNoise(const PicturePlane& plane) {
+    size_t squares = 0;
     m_roughness.clear();
     for (int32_t y = 0; y + kMeasured + 2 <= plane.height; y += 2 * kMeasured) {
         for (int32_t x = 0; x + kMeasured + 2 <= plane.width; x += 2 * kMeasured) {
-            m_roughness.push_back(GetRoughness(plane.bytes + y * plane.stride + x, plane.stride));
+            const Roughness columns = GetRoughness(plane.bytes + y * plane.stride + x, plane.stride);
+            const uint32_t sum = std::accumulate(columns.begin(), columns.end(), 0u);
+            ++squares;
+            // Black bars and blown-out windows show no noise, whatever the rest has.
+            if (sum == 0) continue;
+            // Noise leaves no column flat: this is drawn.
+            const bool drawn = std::ranges::find(columns, 0) != columns.end();
+            m_roughness.push_back(drawn ? 0 : sum);
         }
     }
-    if (m_roughness.empty()) return 0;
+    if (m_roughness.size() * 4 <= squares) return 0;
     // The picture's own detail adds to the noise in most squares, but hardly in the smoothest.
     const auto quarter = m_roughness.begin() + m_roughness.size() / 4;
     std::ranges::nth_element(m_roughness, quarter);
@@ -85,24 +135,16 @@ int32_t DenoiseMethod::Process(const VPPictureInfo* source, VPPictureInfo*) {
     for (size_t i = 0; i < planes.size(); ++i) {
         const double noise = i == 0 ? m_noise : MeasureNoise(planes[i]);
         m_last[i].resize(size_t(planes[i].width) * planes[i].height);
-        Filter(planes[i], m_last[i].data(), has_last && noise >= kLeastNoise ? noise * noise : 0);
+        if (has_last && noise >= kLeastNoise) {
+            const auto filter = KivCPUFeatureDetect() & kCpuAVX2 ? FilterAvx2 : Filter;
+            filter(planes[i], m_last[i].data(), static_cast<float>(noise * noise));
+        } else {
+            Keep(planes[i], m_last[i].data());
+        }
     }
     m_width = source->width;
     m_height = source->height;
     return VP_RET_SUCCESS;
-}
-
-void DenoiseMethod::Filter(const PicturePlane& plane, uint8_t* last, double variance) {
-    // The last squares overlap their neighbours where the sides are no multiples.
-    for (int32_t y = 0; y < plane.height; y += kSquare) {
-        const int32_t row = std::min(y, plane.height - kSquare);
-        for (int32_t x = 0; x < plane.width; x += kSquare) {
-            const int32_t column = std::min(x, plane.width - kSquare);
-            DrawTowards(plane.bytes + row * plane.stride + column, plane.stride,
-                        last + ptrdiff_t{row} * plane.width + column, plane.width,
-                        static_cast<float>(variance));
-        }
-    }
 }
 
 int32_t DenoiseMethod::SetOption(uint32_t option, const void* value) {

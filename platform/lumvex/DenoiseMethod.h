@@ -18,7 +18,6 @@ public:
 private:
     // The noise's standard deviation.
     double MeasureNoise(const PicturePlane& plane);
-    void Filter(const PicturePlane& plane, uint8_t* last, double variance);
     void Forget() { m_width = m_height = 0; }
 
     int32_t m_mode = VP_DENOISE_ON_MODE;

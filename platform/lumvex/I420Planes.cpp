@@ -1,7 +1,5 @@
 #include "I420Planes.h"
 
-#include <algorithm>
-
 #include "PictureFormat.h"
 
 int32_t GetI420Planes(const VPPictureInfo* picture, I420Planes* planes) {
@@ -17,10 +15,7 @@ int32_t GetI420Planes(const VPPictureInfo* picture, I420Planes* planes) {
     return VP_RET_SUCCESS;
 }
 
-void MapBytes(const PicturePlane& source, const PicturePlane& destination, const ByteTable& table) {
-    for (int32_t y = 0; y < source.height; ++y) {
-        const uint8_t* from = source.bytes + y * source.stride;
-        std::transform(from, from + source.width, destination.bytes + y * destination.stride,
-                       [&](uint8_t byte) { return table[byte]; });
-    }
+void MapBytes(const PicturePlane& source, const PicturePlane& destination, const kivvp::ByteTable& table) {
+    kivvp::MapBytes({source.bytes, source.stride}, {destination.bytes, destination.stride}, source.width,
+                    source.height, table);
 }

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "MapBytes.h"
 #include "lumvex.h"
 
 struct PicturePlane {
@@ -17,7 +18,5 @@ using I420Planes = std::array<PicturePlane, 3>;
 // A VP_EResult: the planes are set on success only, and then there are pixels in each.
 int32_t GetI420Planes(const VPPictureInfo* picture, I420Planes* planes);
 
-using ByteTable = std::array<uint8_t, 256>;
-
 // Both planes are of one size, or one and the same.
-void MapBytes(const PicturePlane& source, const PicturePlane& destination, const ByteTable& table);
+void MapBytes(const PicturePlane& source, const PicturePlane& destination, const kivvp::ByteTable& table);

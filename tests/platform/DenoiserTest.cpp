@@ -88,6 +88,42 @@ TEST_F(Denoiser, LeavesCutsAndCleanPicturesAlone) {
 
     EXPECT_EQ(m_vp->SetOption(VP_METHOD_DENOISE, VP_OPTION_DENOISE_RESET, nullptr), 0);
     EXPECT_EQ(Process(noisy), noisy);
+
+    // What is known of one size says nothing about another.
+    Picture smaller(kWidth, kHeight - 10);
+    std::copy_n(noisy.data.begin(), smaller.data.size(), smaller.data.begin());
+    smaller = AddNoise(smaller, 2, 10);
+    EXPECT_EQ(Process(smaller), smaller);
+}
+
+// A window that the camera shows plain white, or black bars, have no noise of their own.
+TEST_F(Denoiser, ClearsWhatLiesBesideAWindow) {
+    const auto cover = [](Picture picture, uint8_t luma) {
+        for (int i = 0; i < kWidth * kHeight; ++i) {
+            if (i % kWidth < kWidth * 3 / 5) picture.data[i] = luma;
+        }
+        return picture;
+    };
+    for (const uint8_t luma : {16, 235}) {
+        const Picture scene = cover(MakeScene(0, 0), luma);
+        double gain = 0;
+        for (int time = 0; time < 6; ++time) {
+            const Picture noisy = cover(AddNoise(scene, 4, time), luma);
+            gain = kivtest::GetLumaPsnr(Process(noisy), scene) - kivtest::GetLumaPsnr(noisy, scene);
+        }
+        EXPECT_EQ(GetLevel(), 4);
+        EXPECT_GE(gain, 5);
+    }
+    // Neither has a page that scrolls.
+    for (int time = 0; time < 4; ++time) {
+        Picture page = cover(MakeScene(0, 0), 235);
+        for (int i = 0; i < kWidth * kHeight; ++i) {
+            const int x = i % kWidth, y = i / kWidth + 3 * time;
+            page.data[i] = y / 10 % 2 && (x / 2 * 7 ^ y / 2 * 5) % 3 == 0 && x % 12 < 8 ? 40 : 235;
+        }
+        EXPECT_EQ(Process(page), page);
+        EXPECT_EQ(GetLevel(), 0);
+    }
 }
 
 TEST_F(Denoiser, OnlyMeasuresWhileItIsOff) {

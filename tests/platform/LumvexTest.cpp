@@ -165,6 +165,26 @@ TEST(Lumvex, RefusesWhatItCannotScale) {
     EXPECT_NE(vp->Process(VP_METHOD_SCALE, nullptr, &scaled.info, 0), 0);
 }
 
+TEST(Lumvex, RefusesWhatItCannotImprove) {
+    const auto vp = kivtest::CreateLumvex();
+    const TestPicture source(kVpI420, 36, 24);
+    for (const VPMethod method :
+         {VP_METHOD_DENOISE, VP_METHOD_BOOST, VP_METHOD_SCENE_CHANGE, VP_METHOD_ADJUST}) {
+        TestPicture second(kVpI420, 36, 24);
+        const auto process = [&](auto change) {
+            VPPictureInfo picture = source.info;
+            change(picture);
+            return vp->Process(method, &picture, &second.info, 0);
+        };
+        EXPECT_EQ(process([](auto&) {}), 0) << method;
+        EXPECT_NE(process([](auto& picture) { picture.planes[2] = nullptr; }), 0) << method;
+        EXPECT_NE(process([](auto& picture) { picture.strides[1] = 17; }), 0) << method;
+        EXPECT_NE(process([](auto& picture) { picture.format = kVpNV12; }), 0) << method;
+        EXPECT_NE(process([](auto& picture) { picture.height = 1; }), 0) << method;
+        EXPECT_NE(vp->Process(method, nullptr, &second.info, 0), 0) << method;
+    }
+}
+
 TEST(Lumvex, TellsFailuresAndTimes) {
     const KivTestScope scope;
     const auto vp = kivtest::CreateLumvex();

@@ -49,7 +49,13 @@ TEST_F(Boost, LightensDarkPicturesOnly) {
         };
         EXPECT_GT(color(boosted), color(dark)) << light;
     }
-    EXPECT_EQ(m_vp->SetOption(VP_METHOD_BOOST, VP_OPTION_BOOST_RESET, nullptr), 0);
+    // Colours grow threefold at most.
+    const auto reset = [&] { EXPECT_EQ(m_vp->SetOption(VP_METHOD_BOOST, VP_OPTION_BOOST_RESET, nullptr), 0); };
+    reset();
+    Picture night = Dim(m_scene, 0.05);
+    std::fill(night.Plane(1), night.Plane(2), 138);
+    EXPECT_EQ(*Process(night).Plane(1), 158);
+    reset();
     const Picture black = Dim(m_scene, 0);
     EXPECT_EQ(Process(black), black);
 }
@@ -84,9 +90,15 @@ TEST_F(Boost, LooksAtThePersonWhoIsKnown) {
     }
     EXPECT_EQ(Process(picture), picture);
     EXPECT_EQ(m_vp->SetOption(VP_METHOD_BOOST, VP_OPTION_BOOST_RESET, nullptr), 0);
-    EXPECT_NEAR(GetMean(Process(picture, &mask), 0, kWidth / 3), 99, 2);
+    std::fill(picture.Plane(1), picture.Plane(2), 140);
+    const Picture boosted = Process(picture, &mask);
+    EXPECT_NEAR(GetMean(boosted, 0, kWidth / 3), 99, 2);
+    // His colours come back; those of the window were there before.
+    EXPECT_GT(boosted.Plane(1)[0], 150);
+    EXPECT_LT(boosted.Plane(1)[kWidth / 2 - 1], 145);
     EXPECT_EQ(m_vp->SetOption(VP_METHOD_BOOST, VP_OPTION_BOOST_RESET, nullptr), 0);
-    const kivtest::Bytes nobody(kWidth * kHeight);
+    kivtest::Bytes nobody(kWidth * kHeight);
+    std::fill_n(nobody.begin(), kWidth * 2, 255);  // but for a few stray pixels, on a dark spot
     EXPECT_EQ(Process(picture, &nobody), picture);
 }
 

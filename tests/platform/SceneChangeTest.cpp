@@ -38,6 +38,14 @@ int Classify(const Picture& before, const Picture& now) {
     return scene_class;
 }
 
+// On the left a window that stays as white as it was, whatever happens to the light inside.
+Picture AddWindow(Picture room) {
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+        if (i % kWidth < kWidth / 3) room.data[i] = 235;
+    }
+    return room;
+}
+
 TEST(SceneChange, TellsCutsFromNoiseAndLight) {
     for (int place = 0; place < 8; ++place) {
         SCOPED_TRACE(place);
@@ -49,6 +57,8 @@ TEST(SceneChange, TellsCutsFromNoiseAndLight) {
             const Picture dark = AddNoise(Dim(room, light), 3, 3);
             EXPECT_LE(Classify(room, dark), 1) << light;
             EXPECT_LE(Classify(dark, room), 1) << light;
+            EXPECT_LE(Classify(AddWindow(room), AddWindow(dark)), 1) << light;
+            EXPECT_LE(Classify(AddWindow(dark), AddWindow(room)), 1) << light;
             EXPECT_EQ(Classify(next, dark), 3) << light;
             EXPECT_EQ(Classify(dark, next), 3) << light;
         }

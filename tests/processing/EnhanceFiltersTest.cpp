@@ -105,6 +105,9 @@ TEST_F(EnhanceFilters, RetouchByLevel) {
         }
         EXPECT_TRUE(curve[0] == 0 && curve[255] == 255) << level;
     }
+    KivTesting::KeepLog(2);
+    get_curve();
+    EXPECT_EQ(KivTesting::TakeLog().find("PrepareFilter"), std::string::npos);
 }
 
 TEST_F(EnhanceFilters, AdaptToTheLight) {
@@ -137,7 +140,7 @@ TEST_F(EnhanceFilters, AdaptToTheLight) {
         for (int i = 0; i < 256; ++i) EXPECT_NEAR(curve[i], values[i] * 255 / most - 0.5, 0.6) << i;
     }
     // The effect depends on the light that the filter has settled on.
-    for (const auto& [luma, effect] : {std::pair{40, 1.0f}, {60, 0.5f}}) {
+    for (const auto& [luma, effect] : {std::pair{40, 1.0f}, {44, 1.0f}, {47, 0.5f}, {60, 0.5f}, {90, 0.5f}}) {
         CKivVideoBrightenFilter filter(m_pool);
         ASSERT_EQ(filter.Init(), ZEL_S_OK);
         KivPtr<IKivVideoSample> picture, made;
@@ -211,6 +214,22 @@ TEST_F(EnhanceFilters, BrightenOnlyWhatStaysDark) {
         uint32_t sum = 0;
         for (int i = 3; i < 12; ++i) sum += counts[i];
         EXPECT_EQ(sum, seen) << name;
+    }
+}
+
+TEST_F(EnhanceFilters, CountPicturesByTheirLight) {
+    for (const auto& [luma, level] :
+         {std::pair{20, 0}, {42, 0}, {43, 1}, {53, 1}, {54, 2}, {95, 5}, {96, 6}, {117, 7}, {118, 8}}) {
+        CKivVideoBrightenFilter filter(m_pool);
+        ASSERT_EQ(filter.Init(), ZEL_S_OK);
+        for (uint32_t second = 1; second <= 6; ++second) {
+            filter.Process(MakeGrey(*m_pool, luma, second * 1001, zel::ZelI420, 32, 16).Get());
+        }
+        std::array<uint32_t, 12> counts, expected{6, level < 6 ? 2u : 0u, level < 8};
+        filter.GetStatistics(counts);
+        expected[11] = 4;  // taken for bright until five measurements agree
+        expected[3 + level] += 2;
+        EXPECT_EQ(counts, expected) << luma;
     }
 }
 

@@ -76,12 +76,20 @@ TEST_F(PictureStages, StartAnewAfterACut) {
 TEST_F(PictureStages, WatchTheSceneOnlyForOthers) {
     EXPECT_EQ(Run({}), "");
     EXPECT_EQ(Run({.detect_scene_change = true}), "");
-    EXPECT_EQ(Run({.detect_scene_change = true, .boosting_mode = 2}), "22 process");
-    Run(kSceneAndNoise);
-    EXPECT_EQ(Run(kSceneAndNoise), "6 process,6 get56,2 process,2 get5 -> 0");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Run({.detect_scene_change = true, .boosting_mode = 2}), "22 process");
+        EXPECT_EQ(Run({.denoise = true}), "2 process,2 get5");
+    }
+    Run({.detect_scene_change = true, .boosting_mode = 1});
+    m_library.scene_class = 3;
+    EXPECT_EQ(Run(kSceneAndNoise), "6 process,6 get56,2 set4,2 process,2 get5 -> 3");
+
+    // Nothing is known any more, not even the cut.
     EXPECT_EQ(Run({.denoise = true}), "2 process,2 get5 -> -1");
     EXPECT_EQ(m_stages.GetSceneChanges(), -1);
     EXPECT_EQ(Run({.denoise = true}), "2 process,2 get5");
+    EXPECT_EQ(Run(kSceneAndNoise), "2 process,2 get5");
+    EXPECT_EQ(m_stages.GetSceneChanges(), 0);
 }
 
 TEST_F(PictureStages, LeaveOtherTypesAlone) {
@@ -141,18 +149,21 @@ TEST_F(PictureStages, TellStatisticsOnce) {
 }
 
 TEST_F(PictureStages, ReportScenesEveryFiveSeconds) {
-    Run(kSceneAndNoise, MakePicture(500));
-    KivTesting::KeepLog(2);
-    for (const uint32_t time : {1000, 3000, 6000}) {
-        m_library.scene_class = time / 3000;
+    const auto run = [&](uint32_t time, int scene_class) {
+        m_library.scene_class = scene_class;
+        KivTesting::KeepLog(2);
         Run(kSceneAndNoise, MakePicture(time));
+        const std::string log = KivTesting::TakeLog();
+        const size_t begin = log.find("SceneChangeDetection(IKivVideoSample), LargeSceneChange = ");
+        return begin == std::string::npos ? "" : log.substr(begin, log.find(" [this=", begin) - begin);
+    };
+    const std::string line = "SceneChangeDetection(IKivVideoSample), LargeSceneChange = ";
+    for (const auto& [time, scene_class] : {std::pair{500, 0}, {1000, 0}, {3000, 1}, {6000, 2}}) {
+        EXPECT_EQ(run(time, scene_class), "") << time;
     }
-    EXPECT_EQ(KivTesting::TakeLog().find("StaticScene"), std::string::npos);
-    Run(kSceneAndNoise, MakePicture(6001));
-    EXPECT_NE(KivTesting::TakeLog().find("CKivVideoProcessing::SceneChangeDetection(IKivVideoSample), "
-                                         "LargeSceneChange = 0, MediumSceneChange = 2, SmallSceneChange = 1, "
-                                         "StaticScene = 1"),
-              std::string::npos);
+    EXPECT_EQ(run(6001, 2), line + "0, MediumSceneChange = 2, SmallSceneChange = 1, StaticScene = 1");
+    EXPECT_EQ(run(11001, 3), "");
+    EXPECT_EQ(run(11002, 0), line + "1, MediumSceneChange = 0, SmallSceneChange = 0, StaticScene = 1");
 }
 
 TEST_F(PictureStages, GiveTheMaskInThePicturesSize) {
