@@ -71,6 +71,7 @@ KivResult KivCreateAiBasedContentDetectionEngine(IKivAIBasedContentDetectionEngi
         CContentJudge::Callback report;
         if (callback && context) report = [=](uint32_t content_type) { callback(context, content_type); };
         KivPtr engine(new CKivAIBasedContentDetectionWrapper(std::move(report), call_id));
+        engine->FollowStore();
         engine->Init();  // the host may call it again
         *out = engine.Detach();
         return ZEL_S_OK;

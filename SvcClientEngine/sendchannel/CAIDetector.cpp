@@ -24,14 +24,26 @@ KivPtr<CAIDetector::Engine> CAIDetector::Get() const {
     return m_enabled ? m_engine.Get() : nullptr;
 }
 
+// The engine hears of all three while it isn't enabled, too: it may be again.
 void CAIDetector::Begin() {
-    if (!m_enabled || !m_source.started) return;
-    const ConfigData type(static_cast<int32_t>(m_source.content_type));
-    m_store.SetZelConfig("VideoContentDetectionTypeInit", type, 6, true, false);
+    if (!m_source.started) return;
+    const uint32_t type = m_source.content_type;
+    if (const KivPtr<Engine> engine = m_engine.Get()) engine->Judge().OnInitialType(type);
+    if (m_enabled) Write("VideoContentDetectionTypeInit", type);
+}
+
+void CAIDetector::OnSwitched(uint32_t type) {
+    if (const KivPtr<Engine> engine = m_engine.Get()) engine->Judge().OnSwitched(type);
+    Write("VideoContentDetectionTypeSwitch", type);
 }
 
 void CAIDetector::End() {
-    if (m_enabled) m_store.SetZelConfig("VideoContentDetectionEnd", ConfigData(0), 6, true, false);
+    if (const KivPtr<Engine> engine = m_engine.Get()) engine->Judge().OnEnd();
+    if (m_enabled) Write("VideoContentDetectionEnd", 0);
+}
+
+void CAIDetector::Write(const char* key, uint32_t type) {
+    m_store.SetZelConfig(key, ConfigData(static_cast<int32_t>(type)), 6, true, false);
 }
 
 KivRect CAIDetector::FindRegion(IKivVideoSample* picture) {

@@ -19,8 +19,10 @@ public:
 
     bool Enable(bool on);        // false: there are no models
     KivPtr<Engine> Get() const;  // null: it isn't enabled
-    // It learns through the store which type the stream begins with, and when that doesn't count any more.
+    // It hears which type the stream begins with, is changed to, and when that doesn't count any more. So does
+    // the store.
     void Begin();
+    void OnSwitched(uint32_t type);
     void End();
 
     // Where things happen on the screen, which has a switch of its own.
@@ -29,6 +31,7 @@ public:
 
 private:
     KivPtr<Engine> Make();
+    void Write(const char* key, uint32_t type);
 
     const KivSourceSettings& m_source;
     zelStore::ZelConfigHelper& m_store;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "IKivAIBasedContentDetectionEngine.h"
+#include "CKivAIBasedContentDetectionWrapper.h"
 #include "KivLog.h"
 #include "KivVideoProcess.h"
 #include "KoTime.h"
@@ -110,7 +110,7 @@ void CContentDetection::OnDetected(void* context, uint32_t result) {
 }
 
 KivResult CContentDetection::Detect(IKivVideoSample* picture, const KivSourceInfo& source, float input_fps,
-                                    IVideoProcess* library, IKivAIBasedContentDetectionEngine* models) {
+                                    IVideoProcess* library, CKivAIBasedContentDetectionWrapper* models) {
     if (!m_enabled || !m_by_share_engine) {
         m_detected = 0;
         return ZEL_S_OK;
@@ -132,7 +132,7 @@ KivResult CContentDetection::Detect(IKivVideoSample* picture, const KivSourceInf
     }
     if (models) {
         models->ContentAIDetection(picture);  // a picture that they can't take is coded all the same
-        return ZEL_S_OK;
+        if (!library || !models->IsSilent()) return ZEL_S_OK;
     }
     if (IsDue(input_fps)) {
         if (const KivResult result = Content(picture, source, library); result != ZEL_S_OK) {

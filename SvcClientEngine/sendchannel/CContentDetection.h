@@ -11,7 +11,7 @@
 
 namespace torva {
 
-class IKivAIBasedContentDetectionEngine;
+class CKivAIBasedContentDetectionWrapper;
 class IKivVideoSample;
 
 // Who says what a shared screen shows.
@@ -47,9 +47,10 @@ public:
     void SetPreferred(uint32_t type, IVideoProcess* library);
     bool IsEnabled() const { return m_enabled; }
 
-    // The worker, for each shared picture in I420. With models the library isn't asked; both may be missing.
+    // The worker, for each shared picture in I420. While models answer, the library isn't asked; both may be
+    // missing.
     KivResult Detect(IKivVideoSample* picture, const KivSourceInfo& source, float input_fps,
-                     IVideoProcess* library, IKivAIBasedContentDetectionEngine* models);
+                     IVideoProcess* library, CKivAIBasedContentDetectionWrapper* models);
     // Any thread. ZEL_E_PLATFORM: that is what was reported last.
     KivResult OnEncodeContentChanged(uint32_t type, uint32_t method);
     // The models' thread, at any time after the picture.

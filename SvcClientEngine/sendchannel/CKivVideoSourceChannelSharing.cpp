@@ -24,11 +24,10 @@ KivResult CKivVideoSourceChannel::VideoProcessForSharing(KivPtr<IKivVideoSample>
 void CKivVideoSourceChannel::CheckVideoContentTypeChangedEvent() {
     const KivPtr<CAIDetector::Engine> detector = m_ai.Get();
     const std::optional<CContentDetection::Settled> settled =
-        m_content.Settle(detector && detector->IsSwitchThresholdConfigEnabled());
+        m_content.Settle(detector && detector->IsSwitchThresholdConfigEnabled() && !detector->IsSilent());
     if (!settled) return;
     if (settled->changed) {
-        m_store.SetZelConfig("VideoContentDetectionTypeSwitch", ConfigData(static_cast<int32_t>(settled->type)),
-                             6, true, false);
+        m_ai.OnSwitched(settled->type);
         KivLogThis(2, "CKivVideoSourceChannel::CheckVideoContentTypeChangedEvent, m_eKivVideoContentType=",
                    settled->type, " m_uVideoContentTypeTriggerTick = ", settled->time,
                    " m_eShareContentDetectedMethod = ", settled->method);

@@ -3,6 +3,8 @@
 #include <deque>
 
 #include "BrovH264ParserContext.h"
+#include "GetZmlHostPath.h"
+#include "KoSingleton.h"
 #include "SendHost.h"
 #include "TextPage.h"
 
@@ -237,12 +239,19 @@ TEST(Sharing, ModelsTellWhatItShows) {
         host.Share(true, 7000);
         EXPECT_EQ(host.last_told.substr(0, 9), "content 1");
         host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0);
+        host.told_count = 0;
+        host.Share(false, 5000);
+        EXPECT_TRUE(host.told_count == 0 || !thresholds);
         EXPECT_TRUE(host.Share(true, 7000, "content 2 1"));
 
-        // The next share begins anew: its first film is believed sooner.
-        host.call.channel->StopSend();
-        host.call.channel->StartSend();
-        EXPECT_TRUE(host.Share(true, thresholds ? 2000 : 8000, "content 2 1"));
+        // The next share begins anew, also where it begins without them: its first film is believed sooner.
+        for (const uint32_t asked : {1, 0}) {
+            host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, asked);
+            host.call.channel->StopSend();
+            host.call.channel->StartSend();
+            host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+            EXPECT_TRUE(host.Share(true, thresholds ? 2000 : 8000, "content 2 1"));
+        }
 
         // The library takes over again.
         host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 0);
@@ -271,6 +280,75 @@ TEST(Sharing, LateAnswersDontOverruleTheHost) {
               0u);
 }
 
+class CountingLibrary final : public IVideoProcess {
+public:
+    int32_t Reserved0() override { return 0; }
+    int32_t Init(uint32_t, const void*, uint32_t) override { return 0; }
+    int32_t Uninit(uint32_t) override { return 0; }
+    int32_t Process(uint32_t, const VPPictureInfo*, VPPictureInfo*, uint32_t) override { return ++shown, 0; }
+    int32_t Reserved4() override { return 0; }
+    int32_t SetOption(uint32_t, uint32_t, const void*) override { return 0; }
+    int32_t GetOption(uint32_t, uint32_t, void*) override { return 0; }
+
+    uint32_t shown = 0;
+};
+
+// Seven in a row, then a pause of one to three seconds, by the frame rate. A small change of that changes
+// nothing.
+TEST(Sharing, TheLibrarySeesFewOfManyPictures) {
+    const KivPtr<IKivVideoSample> sample = MakeSample(*MakeAllocator(), MakePicture(64, 64, 1), 1000);
+    const struct {
+        float first_fps, fps;
+        uint32_t next_burst;  // begins with this picture
+    } cases[]{{30, 30, 32}, {30, 28, 32}, {30, 12, 26}, {12, 12, 26}, {5, 5, 17}, {2, 2, 8}};
+    for (const auto& it : cases) {
+        SCOPED_TRACE(testing::Message() << it.first_fps << " " << it.fps);
+        KivSourceSettings source(1);
+        CContentDetection content(source);
+        CountingLibrary library;
+        content.Enable(true, &library);
+        uint32_t pictures = 0;
+        while (library.shown < 8 && pictures < 100) {
+            const float fps = pictures++ == 0 ? it.first_fps : it.fps;
+            EXPECT_EQ(content.Detect(sample.Get(), {}, fps, &library, nullptr), ZEL_S_OK);
+            EXPECT_TRUE(library.shown == pictures || pictures > 7);
+        }
+        EXPECT_EQ(pictures, it.next_burst);
+    }
+}
+
+// The host prefers what was seen a moment ago, before that was settled.
+TEST(Sharing, APreferenceHoldsThoughItWasReported) {
+    const KivTestScope scope;
+    KivTesting::SetTime(100'000'000);
+    KivSourceSettings source(1);
+    CContentDetection content(source);
+    content.Enable(true, nullptr);
+    content.Settle(true);
+    content.OnEncodeContentChanged(KIV_CONTENT_MOTION, KIV_CONTENT_BY_LIBRARY);
+    content.SetPreferred(KIV_CONTENT_MOTION, nullptr);
+    const KivPtr<IKivVideoSample> sample = MakeSample(*MakeAllocator(), MakePicture(64, 64, 1), 1000);
+    EXPECT_EQ(content.Detect(sample.Get(), {}, 10, nullptr, nullptr), ZEL_S_OK);
+    EXPECT_TRUE(content.Settle(true));
+    EXPECT_EQ(source.content_type, uint32_t{KIV_CONTENT_MOTION});
+}
+
+// Then the share goes on as it was coded.
+TEST(Sharing, NeitherModelsNorALibrary) {
+    const KivTestScope scope;
+    KivTesting::SetTime(100'000'000);
+    KivSourceSettings source(1);
+    CContentDetection content(source);
+    content.Enable(true, nullptr);
+    const KivPtr models(new CKivAIBasedContentDetectionWrapper({}, 0));  // never started
+    const KivPtr<IKivVideoSample> sample = MakeSample(*MakeAllocator(), MakePicture(64, 64, 1), 1000);
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(content.Detect(sample.Get(), {}, 10, nullptr, models.Get()), ZEL_S_OK);
+        KivTesting::AdvanceTime(100000);
+    }
+    EXPECT_TRUE(models->IsSilent());
+}
+
 TEST(Sharing, WithoutModelsTheLibraryDetects) {
     const KivTestScope scope;
     ScreenHost host;
@@ -280,6 +358,58 @@ TEST(Sharing, WithoutModelsTheLibraryDetects) {
     KivTesting::FailNext("AKoThread::Create", 0, 0);
     ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
     EXPECT_TRUE(host.Share(true, 9000, "content 2 2"));
+}
+
+// A host process that can't be started is noticed by its silence, and from then on it is known.
+TEST(Sharing, TheLibraryTakesOverFromSilentModels) {
+    KoCleanUp();
+    for (const bool known : {false, true}) {
+        SCOPED_TRACE(known);
+        const KivTestScope scope;
+        KivTesting::SetSigned(GetZmlHostPath().c_str(), false);
+        KivTesting::SetFeatureToggle(114, true);
+        ScreenHost host;
+        host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
+        host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+        ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+        EXPECT_TRUE(host.Share(true, known ? 3000 : 7000, "content 2 2"));
+        // The library doesn't wait until it is sure, so the stream must.
+        EXPECT_EQ(host.Share(false, 2000, "content 1 2"), std::nullopt);
+        EXPECT_TRUE(host.Share(false, 7000, "content 1 2"));
+    }
+    KoCleanUp();
+}
+
+// One screen's changes don't tell anything about the other's, in one call or not.
+TEST(Sharing, TwoScreensAtOnce) {
+    const KivTestScope scope;
+    KivTesting::SetFeatureToggle(114, true);
+    std::string told;  // to whoever listens in the call
+    zelStore::ZelConfigHelper listener;
+    listener.SetCallId(7);
+    for (const char* key : {"TypeInit", "TypeSwitch", "End"}) {
+        listener.SubscribeConfig(
+            std::string("VideoContentDetection") + key,
+            [&told, key](const zelStore::ZelConfigEvent& event) {
+                told += key + std::to_string(event.value.ToUint64()) + " ";
+            },
+            6, nullptr, false);
+    }
+    ScreenHost first, second;
+    for (ScreenHost* host : {&first, &second}) {
+        ASSERT_EQ(host->call.channel->InitCallID(7), ZEL_S_OK);
+        host->Set(KIV_VIDEO_CONTENT_DETECT, 1);
+        host->Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+        ASSERT_EQ(host->call.channel->StartSend(), ZEL_S_OK);
+        host->Share(false, 1000);
+    }
+    EXPECT_TRUE(first.Share(true, 4000, "content 2 1"));
+    EXPECT_TRUE(second.Share(true, 4000, "content 2 1"));
+    first.call.channel->StopSend();
+    EXPECT_EQ(second.Share(false, 7000, "content 1 1"), std::nullopt);
+    EXPECT_TRUE(second.Share(false, 3000, "content 1 1"));
+    KivTesting::SettleConfig();
+    EXPECT_EQ(told, "TypeInit1 TypeInit1 TypeSwitch2 TypeSwitch2 End0 TypeSwitch1 ");
 }
 
 // Where things happen is outlined, but not in the picture that others read too.

@@ -15,6 +15,7 @@ namespace {
 constexpr uint32_t kMostUnanswered = 3;
 constexpr uint32_t kMostRefusals = 10;
 constexpr uint32_t kPicturesPerReport = 100;
+constexpr uint64_t kSilentMs = 5000;
 
 }  // namespace
 
@@ -35,6 +36,7 @@ struct CBoxFilter::State {
     std::array<Room, 3> rooms;
     std::atomic<uint32_t> unanswered{0};
     std::atomic<uint32_t> refusals{0};
+    std::atomic<uint64_t> asked_at{0};  // ms: the first picture since the last answer; 0: there is none
     std::atomic<uint32_t> mean_ms{0};
     std::atomic<bool> ended{false};
 
@@ -74,13 +76,23 @@ ModelPicture* CBoxFilter::GetRoom() {
     return room != state.rooms.end() ? &*room : nullptr;
 }
 
-void CBoxFilter::Feed(ModelPicture* picture) {
+bool CBoxFilter::Feed(ModelPicture* picture) {
     const auto room = static_cast<State::Room*>(picture);
     room->taken = true;
-    KoPostInvoke(m_thread, [state = m_state, room] {
+    uint64_t none = 0;
+    m_state->asked_at.compare_exchange_strong(none, KivNowMs());
+    const KivResult result = KoPostInvoke(m_thread, [state = m_state, room] {
         if (!state->ended) state->Process(*room);
         room->taken = false;
     });
+    if (result == ZEL_S_OK) return true;
+    room->taken = false;
+    return false;
+}
+
+bool CBoxFilter::IsSilent() const {
+    const uint64_t asked_at = m_state->asked_at;
+    return asked_at != 0 && KivNowMs() - asked_at > kSilentMs;
 }
 
 uint32_t CBoxFilter::GetMeanMs() const {
@@ -97,6 +109,7 @@ void CBoxFilter::State::Process(const ModelPicture& picture) {
         if (dumps) dump.DumpContentBoxList(boxes);
         if (!boxes.empty()) found(picture, boxes);
         unanswered = 0;
+        asked_at = 0;
     }
     CountTime(KivNowMs() - start);
 }

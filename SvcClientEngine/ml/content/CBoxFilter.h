@@ -39,7 +39,10 @@ public:
     // Where to make the next picture. Null: there is none now. When three in a row weren't answered, nine are
     // refused before the next one is tried.
     ModelPicture* GetRoom();
-    void Feed(ModelPicture* room);
+    bool Feed(ModelPicture* room);  // false: nobody looks at it
+
+    // Pictures are looked at, but for seconds none was answered: there may be no models.
+    bool IsSilent() const;
 
     uint32_t GetMeanMs() const;
 

@@ -32,7 +32,7 @@ public:
     // The callback isn't called any more, but for a call that this is made in.
     void EndCallback() { m_callback_link.Set(nullptr); }
 
-    // What the channel tells through the store
+    // What the channel tells
     void OnInitialType(uint32_t type);
     void OnSwitched(uint32_t type);
     void OnEnd();

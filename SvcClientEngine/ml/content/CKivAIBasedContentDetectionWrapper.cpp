@@ -53,14 +53,20 @@ CKivAIBasedContentDetectionWrapper::CKivAIBasedContentDetectionWrapper(CContentJ
               region->OnScreenRoIResult(boxes, KivNowMs());
           }) {
     m_store.SetCallId(call_id);
-    Subscribe();
+    constexpr const char* kMetrics = "Metrics_videoslide_content_detection";
+    if (m_store.BindConfig(
+            kMetrics, [judge = m_judge](const zelStore::ZelConfigEvent&) { return judge->CollectMetrics(); },
+            2) == 0) {
+        KivLogThis(0, "torva::CKivAIBasedContentDetectionWrapper::InitForAIDetectionSwitchThresholdConfig",
+                   kMetrics, " bind failed");
+    }
 }
 
 CKivAIBasedContentDetectionWrapper::~CKivAIBasedContentDetectionWrapper() {
     m_judge->EndCallback();
 }
 
-void CKivAIBasedContentDetectionWrapper::Subscribe() {
+void CKivAIBasedContentDetectionWrapper::FollowStore() {
     const auto listen = [&](const char* key, auto method) {
         m_store.SubscribeConfig(
             key,
@@ -72,13 +78,6 @@ void CKivAIBasedContentDetectionWrapper::Subscribe() {
     listen("VideoContentDetectionTypeInit", &CContentJudge::OnInitialType);
     listen("VideoContentDetectionTypeSwitch", &CContentJudge::OnSwitched);
     listen("VideoContentDetectionEnd", [](CContentJudge& judge, uint32_t) { judge.OnEnd(); });
-    constexpr const char* kMetrics = "Metrics_videoslide_content_detection";
-    if (m_store.BindConfig(
-            kMetrics, [judge = m_judge](const zelStore::ZelConfigEvent&) { return judge->CollectMetrics(); },
-            2) == 0) {
-        KivLogThis(0, "torva::CKivAIBasedContentDetectionWrapper::InitForAIDetectionSwitchThresholdConfig",
-                   kMetrics, " bind failed");
-    }
 }
 
 KivResult CKivAIBasedContentDetectionWrapper::Init() {
@@ -97,7 +96,7 @@ KivResult CKivAIBasedContentDetectionWrapper::ContentAIDetection(IKivVideoSample
     if (!luma) return ZEL_S_OK;
     if (!m_pictures.MakeLuma(*view, luma)) return ZEL_E_PLATFORM;
     luma->share = m_judge->GetShare();
-    m_contents.Feed(luma);
+    if (!m_contents.Feed(luma)) return ZEL_E_PLATFORM;
     m_judge->OnFed();
     return ZEL_S_OK;
 }
@@ -109,9 +108,7 @@ KivResult CKivAIBasedContentDetectionWrapper::ScreenRoIDetection(IKivVideoSample
     const std::optional<KivPictureView> view = ViewShared(picture);
     if (!view) return ZEL_E_INVALIDARG;
     ModelPicture* const bgr = m_regions.GetRoom();
-    if (!bgr || !m_pictures.MakeBgr(*view, bgr)) return ZEL_S_OK;
-    m_regions.Feed(bgr);
-    m_region_asked_at = now;
+    if (bgr && m_pictures.MakeBgr(*view, bgr) && m_regions.Feed(bgr)) m_region_asked_at = now;
     return ZEL_S_OK;
 }
 

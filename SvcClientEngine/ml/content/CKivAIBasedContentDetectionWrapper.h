@@ -24,7 +24,13 @@ public:
     KivResult ContentAIDetection(IKivVideoSample* picture) override;
     KivResult ScreenRoIDetection(IKivVideoSample* picture) override;
 
+    // It must hear what the stream is coded for: from its owner, or from the store, which tells one screen's
+    // changes to all engines of the call.
+    CContentJudge& Judge() { return *m_judge; }
+    void FollowStore();
+
     // Any thread
+    bool IsSilent() const { return m_contents.IsSilent(); }  // for seconds the models haven't answered
     // The wish for another type comes only when it was seen for long enough.
     bool IsSwitchThresholdConfigEnabled() const { return m_judge->IsSwitchThresholdConfigEnabled(); }
     KivRect GetScreenRoI() const { return m_region->GetRect(); }  // no size: none
@@ -32,7 +38,6 @@ public:
 
 private:
     ~CKivAIBasedContentDetectionWrapper() override;
-    void Subscribe();
 
     const std::shared_ptr<IContentModels> m_models;
     const std::shared_ptr<CContentJudge> m_judge;

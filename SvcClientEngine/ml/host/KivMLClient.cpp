@@ -43,7 +43,8 @@ public:
 
     std::atomic<AKoThread*> starter{nullptr};  // made once, under `lock`
     std::atomic<bool> started{false};
-    HANDLE wait_mask = nullptr;  // the starter's
+    std::atomic<bool> failed{false};  // to start
+    HANDLE wait_mask = nullptr;       // the starter's
 
     std::mutex lock;
     uint32_t mode = 0;  // guarded by `lock`, as is the next
@@ -99,7 +100,7 @@ KivMLClient::~KivMLClient() = default;
 
 bool KivMLClient::start() {
     const std::lock_guard lock(m_imp->lock);
-    if (m_imp->starter) return true;  // a start that failed isn't tried again
+    if (m_imp->starter) return !m_imp->failed;  // it isn't tried again
     AKoThread* thread = nullptr;
     KivResult result = CreateUserTaskThread("zml-starter", &thread);
     if (result != ZEL_S_OK) {
@@ -107,8 +108,12 @@ bool KivMLClient::start() {
         return false;
     }
     m_imp->starter = thread;
-    result = KoPostInvoke(thread, [imp = m_imp.get()] { imp->started = imp->startOnStarterThread(); });
+    result = KoPostInvoke(thread, [imp = m_imp.get()] {
+        imp->started = imp->startOnStarterThread();
+        imp->failed = !imp->started;
+    });
     if (result != ZEL_S_OK) {
+        m_imp->failed = true;
         KivLog(0, "KivMLClient::start failed to post start zml event, ", result);
         return false;
     }

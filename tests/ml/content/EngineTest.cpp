@@ -29,6 +29,7 @@ protected:
                 m_wishes.push_back({m_now, type});
             },
             0, m_models));
+        engine->FollowStore();
         EXPECT_EQ(engine->Init(), ZEL_S_OK);
         return engine;
     }
@@ -140,6 +141,7 @@ TEST_F(ContentEngine, HearsOfItsOwnCallOnly) {
             m_wishes.push_back({m_now, type});
         },
         7, m_models));
+    engine->FollowStore();
     ASSERT_EQ(engine->Init(), ZEL_S_OK);
     ZelConfigHelper channel;
     for (const uint32_t call : {8u, 7u}) {
@@ -184,8 +186,16 @@ TEST_F(ContentEngine, TakesSharedPicturesOnly) {
     EXPECT_EQ(KivQuery<IKivAIBasedContentDetectionEngine>(engine.Get()), engine);
 
     m_models->starts = false;
-    const KivPtr<Engine> without(new Engine({}, 0, m_models));
-    EXPECT_EQ(without->Init(), ZEL_E_FAIL);
+    const KivPtr<Engine> late(new Engine({}, 0, m_models));
+    EXPECT_EQ(late->Init(), ZEL_E_FAIL);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(late->ContentAIDetection(m_screen.Get()), ZEL_E_PLATFORM);
+    EXPECT_EQ(late->ScreenRoIDetection(m_screen.Get()), ZEL_S_OK);
+    m_models->starts = true;  // the host may try again
+    EXPECT_EQ(late->Init(), ZEL_S_OK);
+    EXPECT_EQ(late->ContentAIDetection(m_screen.Get()), ZEL_S_OK);
+    EXPECT_EQ(late->ScreenRoIDetection(m_screen.Get()), ZEL_S_OK);
+    KivTesting::AdvanceTime(0);
+    EXPECT_EQ(m_models->TakeAsked().size(), 2u);
 }
 
 TEST_F(ContentEngine, FindsWhereThingsHappen) {
@@ -299,6 +309,7 @@ TEST_F(ContentEngine, EndsWhileOthersUseIt) {
                 ++owner->wishes;
             },
             0, m_models));
+        engine->FollowStore();
         ASSERT_EQ(engine->Init(), ZEL_S_OK);
         for (int k = 0; k < 10; ++k) {
             engine->ContentAIDetection(m_screen.Get());

@@ -129,7 +129,7 @@ TEST_F(MLHostLife, StartsSignedFilesOnly) {
     KivTesting::SetSigned(path.c_str(), false);
     EXPECT_FALSE(startAndWait());
     EXPECT_EQ(countInLog("verifyZmlHost, failed, invalid signature"), 1u);
-    EXPECT_TRUE(client().start()) << "once for each client";
+    EXPECT_FALSE(client().start()) << "once for each client";
     KoCleanUp();
 
     KivTesting::SetFeatureToggle(18, true);
@@ -275,10 +275,11 @@ TEST_F(MLHostLife, ProcessWaitsForItsExitCall) {
     std::unique_lock launching(lock);
     std::atomic<bool> ended{false};
     process = torva::CHostProcess::launch(line, [&] {
-        std::unique_lock guard(lock);
-        process.reset();
-        guard.unlock();
-        ended = true;
+        {
+            const std::lock_guard guard(lock);
+            process.reset();
+        }
+        ended = true;  // nothing of the test's is touched after this
     });
     launching.unlock();
     EXPECT_TRUE(WaitUntil([&] { return ended.load(); }));
