@@ -10,6 +10,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 #include <libavutil/display.h>
 #include <libavutil/opt.h>
+#include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
@@ -17,6 +18,7 @@ namespace {
 
 constexpr AVRational kTicks{1, 10'000'000};
 constexpr int64_t kLongest = 3600ll * 10'000'000;  // that one picture is shown
+constexpr int64_t kJump = 10ll * 10'000'000;       // of the time, where the kind of file lets it jump
 constexpr int64_t kMostPixels = 1 << 27;
 constexpr int kInputBuffer = 64 << 10;
 
@@ -41,6 +43,19 @@ uint32_t GetRotation(const AVStream& stream) {
     const double counterclockwise = matrix ? av_display_rotation_get(matrix) : 0;
     if (std::isnan(counterclockwise)) return 0;
     return static_cast<uint32_t>((4 - std::lround(counterclockwise / 90)) % 4 * 90);
+}
+
+// Who shows these pictures takes no notice of alpha, and what lies below clear pixels is anything.
+void LayOnWhite(AVFrame& picture) {
+    for (int y = 0; y < picture.height; y++) {
+        uint8_t* pixel = picture.data[0] + ptrdiff_t{y} * picture.linesize[0];
+        for (int x = 0; x < picture.width; x++, pixel += 4) {
+            if (pixel[3] == 255) continue;
+            for (int i = 0; i < 3; i++)
+                pixel[i] = static_cast<uint8_t>(255 - ((255 - pixel[i]) * pixel[3] + 127) / 255);
+            pixel[3] = 255;
+        }
+    }
 }
 
 }  // namespace
@@ -102,31 +117,31 @@ public:
         const int index = av_find_best_stream(format, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
         if (index < 0) return false;
         m_stream = format->streams[index];
+        if (int64_t{m_stream->codecpar->width} * m_stream->codecpar->height > kMostPixels) return false;
         m_decoder.reset(avcodec_alloc_context3(codec));
         if (!m_decoder || avcodec_parameters_to_context(m_decoder.get(), m_stream->codecpar) < 0) return false;
         m_decoder->pkt_timebase = m_stream->time_base;
         m_decoder->max_pixels = kMostPixels;
         if (avcodec_open2(m_decoder.get(), codec, nullptr) < 0) return false;
         Describe();
-        return m_packet && m_frame && m_converted;
+        return m_packet && m_frame && m_next && m_converted;
     }
 
     const Stream& GetStream() const { return m_description; }
 
     const Picture* Read(Pixels pixels) {
         do {
-            if (!Decode()) return nullptr;
-            Measure();
+            if (!GoOn()) return nullptr;
         } while (m_picture.time + m_picture.duration <= m_skip_to);
         m_skip_to = INT64_MIN;
         return Convert(pixels == Pixels::kBgra ? AV_PIX_FMT_BGRA : AV_PIX_FMT_YUV420P) ? &m_picture : nullptr;
     }
 
     bool Seek(int64_t time) {
-        const int64_t target = GetStart() + av_rescale_q(time, kTicks, m_stream->time_base);
+        const int64_t target = av_sat_add64(GetStart(), av_rescale_q(time, kTicks, m_stream->time_base));
         if (av_seek_frame(m_format.get(), m_stream->index, target, AVSEEK_FLAG_BACKWARD) < 0) return false;
         avcodec_flush_buffers(m_decoder.get());
-        m_draining = false;
+        m_draining = m_has_next = m_has_begun = false;
         m_next_time = 0;
         SkipTo(time);
         return true;
@@ -154,10 +169,26 @@ private:
         };
     }
 
-    // Damaged packets are passed over.
+    // One picture is decoded ahead: many files don't tell how long a picture stays, but all when the next
+    // comes.
+    bool GoOn() {
+        if (!m_has_next && !Decode()) return false;
+        std::swap(m_frame, m_next);
+        const int64_t stamp = m_frame->best_effort_timestamp;
+        // Later on the durations count: stamps may jump.
+        if (!std::exchange(m_has_begun, true) && stamp != AV_NOPTS_VALUE)
+            m_next_time = std::clamp<int64_t>(ToTicks(av_sat_sub64(stamp, GetStart())), 0, INT64_MAX / 2);
+        m_has_next = Decode();
+        m_picture.time = m_next_time;
+        m_picture.duration = MeasureDuration();
+        m_next_time += m_picture.duration;
+        return true;
+    }
+
+    // Into m_next. Damaged packets are passed over.
     bool Decode() {
         for (;;) {
-            const int received = avcodec_receive_frame(m_decoder.get(), m_frame.get());
+            const int received = avcodec_receive_frame(m_decoder.get(), m_next.get());
             if (received == 0) return true;
             if (received == AVERROR_EOF || m_draining) return false;
             if (received != AVERROR(EAGAIN)) continue;
@@ -171,25 +202,30 @@ private:
         }
     }
 
-    void Measure() {
-        const auto to_ticks = [&](int64_t time) { return av_rescale_q(time, m_stream->time_base, kTicks); };
+    int64_t ToTicks(int64_t time) const { return av_rescale_q(time, m_stream->time_base, kTicks); }
+
+    int64_t MeasureDuration() const {
         const int64_t stamp = m_frame->best_effort_timestamp;
-        m_picture.time = stamp == AV_NOPTS_VALUE ? m_next_time : to_ticks(stamp - GetStart());
-        int64_t duration = to_ticks(m_frame->pkt_duration);
-        if (duration <= 0 && m_description.rate_numerator != 0)
-            duration = kTicks.den * int64_t{m_description.rate_denominator} / m_description.rate_numerator;
-        m_picture.duration = duration <= 0 ? kTicks.den / 25 : std::min(duration, kLongest);
-        m_picture.time = std::clamp<int64_t>(m_picture.time, 0, INT64_MAX / 2);
-        m_next_time = m_picture.time + m_picture.duration;
+        if (m_has_next && stamp != AV_NOPTS_VALUE && m_next->best_effort_timestamp != AV_NOPTS_VALUE) {
+            const int64_t gap = ToTicks(av_sat_sub64(m_next->best_effort_timestamp, stamp));
+            const bool can_jump = (m_format->iformat->flags & AVFMT_TS_DISCONT) != 0;
+            if (gap > 0 && gap <= (can_jump ? kJump : kLongest)) return gap;
+        }
+        if (const int64_t told = ToTicks(m_frame->pkt_duration); told > 0) return std::min(told, kLongest);
+        if (m_description.rate_numerator == 0) return kTicks.den / 25;
+        return std::clamp<int64_t>(
+            kTicks.den * int64_t{m_description.rate_denominator} / m_description.rate_numerator, 1, kLongest);
     }
 
     bool Convert(AVPixelFormat format) {
         const AVFrame& from = *m_frame;
         AVFrame& to = *m_converted;
-        if (to.width != from.width || to.height != from.height || to.format != format) {
+        // A film that changes its size goes on in the one that it told.
+        if (!to.data[0] || to.format != format) {
             av_frame_unref(&to);
-            to.width = from.width;
-            to.height = from.height;
+            const bool told = m_description.width > 0 && m_description.height > 0;
+            to.width = told ? m_description.width : from.width;
+            to.height = told ? m_description.height : from.height;
             to.format = format;
             if (av_frame_get_buffer(&to, 0) < 0) return false;
         }
@@ -204,6 +240,8 @@ private:
                                  0, kOne, kOne);
         if (sws_scale(m_scaler.get(), from.data, from.linesize, 0, from.height, to.data, to.linesize) <= 0)
             return false;
+        const AVPixFmtDescriptor* const kind = av_pix_fmt_desc_get(source_format);
+        if (format == AV_PIX_FMT_BGRA && kind && kind->flags & AV_PIX_FMT_FLAG_ALPHA) LayOnWhite(to);
         std::copy_n(to.data, 3, m_picture.planes);
         std::copy_n(to.linesize, 3, m_picture.strides);
         m_picture.width = to.width;
@@ -215,7 +253,8 @@ private:
     std::unique_ptr<AVFormatContext, Deleter<avformat_close_input>> m_format;
     std::unique_ptr<AVCodecContext, Deleter<avcodec_free_context>> m_decoder;
     const std::unique_ptr<AVPacket, Deleter<av_packet_free>> m_packet{av_packet_alloc()};
-    const std::unique_ptr<AVFrame, Deleter<av_frame_free>> m_frame{av_frame_alloc()};
+    std::unique_ptr<AVFrame, Deleter<av_frame_free>> m_frame{av_frame_alloc()};
+    std::unique_ptr<AVFrame, Deleter<av_frame_free>> m_next{av_frame_alloc()};
     const std::unique_ptr<AVFrame, Deleter<av_frame_free>> m_converted{av_frame_alloc()};
     std::unique_ptr<SwsContext, Deleter<FreeScaler>> m_scaler;
     AVStream* m_stream = nullptr;
@@ -223,6 +262,8 @@ private:
     Picture m_picture{};
     int64_t m_next_time = 0;
     int64_t m_skip_to = INT64_MIN;
+    bool m_has_begun = false;  // since it was opened, or since the last jump
+    bool m_has_next = false;
     bool m_draining = false;
 };
 

@@ -9,7 +9,7 @@
 // ns from the file's beginning.
 class CMediaFile {
 public:
-    enum class Pixels { kBgra, kI420 };
+    enum class Pixels { kBgra, kI420 };  // opaque: what is clear in the file is white
     struct Stream {
         uint32_t codec_tag;  // "avc1" and the like, first letter lowest
         bool is_h264;
@@ -32,7 +32,7 @@ public:
     ~CMediaFile();
 
     const Stream& GetStream() const;
-    // Valid until the next call. Null: there are no more.
+    // All of one size. Valid until the next call. Null: there are no more.
     const Picture* Read(Pixels pixels);
     // The next picture is the one on show at that time.
     bool Seek(int64_t time);

@@ -13,6 +13,11 @@ namespace {
 
 constexpr int64_t kSecond = 10'000'000;
 
+// Both kinds of pictures share chroma between two columns and rows; an odd last one is left out.
+int32_t ToEven(int32_t size) {
+    return size & ~1;
+}
+
 class CDeviceManager final : public CObject<IMFDXGIDeviceManager> {
 public:
     static constexpr UINT kToken = 1;
@@ -92,7 +97,7 @@ KivPtr<IMFMediaType> CFileReader::DescribeFile() const {
     if (!stream.is_h264) subtype.Data1 = stream.codec_tag;
     type->SetGUID(MF_MT_MAJOR_TYPE, MFMediaType_Video);
     type->SetGUID(MF_MT_SUBTYPE, subtype);
-    MFSetAttributeRatio(type.Get(), MF_MT_FRAME_SIZE, stream.width, stream.height);
+    MFSetAttributeRatio(type.Get(), MF_MT_FRAME_SIZE, ToEven(stream.width), ToEven(stream.height));
     if (stream.rate_numerator != 0)
         MFSetAttributeRatio(type.Get(), MF_MT_FRAME_RATE, stream.rate_numerator, stream.rate_denominator);
     if (stream.bit_rate != 0) type->SetUINT32(MF_MT_AVG_BITRATE, stream.bit_rate);
@@ -115,8 +120,8 @@ HRESULT CFileReader::SetCurrentMediaType(DWORD, DWORD*, IMFMediaType* type) {
     m_output = {.nv12 = subtype == MFVideoFormat_NV12,
                 .rotation = static_cast<libyuv::RotationMode>((360 - rotation % 360) % 360),
                 .interval = numerator == 0 ? 0 : kSecond * denominator / numerator,
-                .width = stream.width,
-                .height = stream.height};
+                .width = ToEven(stream.width),
+                .height = ToEven(stream.height)};
     if (rotation % 180 != 0) {
         std::swap(m_output.width, m_output.height);
     } else if (rotation == 0 && stream.is_h264) {
@@ -144,14 +149,14 @@ int64_t CFileReader::GoOn() {
 
 // Tightly packed.
 std::vector<uint8_t> CFileReader::Copy(const CMediaFile::Picture& picture) const {
-    const int width = m_output.width, half = (width + 1) / 2, half_rows = (m_output.height + 1) / 2;
+    const int width = m_output.width, half = width / 2, half_rows = m_output.height / 2;
     const size_t luma = size_t(width) * m_output.height, chroma = size_t(half) * half_rows;
     std::vector<uint8_t> bytes(luma + 2 * chroma);
     uint8_t* const y = bytes.data();
     uint8_t* const u = y + luma;
     libyuv::I420Rotate(picture.planes[0], picture.strides[0], picture.planes[1], picture.strides[1],
                        picture.planes[2], picture.strides[2], y, width, u, half, u + chroma, half,
-                       picture.width, picture.height, m_output.rotation);
+                       ToEven(picture.width), ToEven(picture.height), m_output.rotation);
     if (!m_output.nv12) return bytes;
     std::vector<uint8_t> pairs(2 * chroma);
     libyuv::MergeUVPlane(u, half, u + chroma, half, pairs.data(), 2 * half, half, half_rows);
@@ -173,8 +178,6 @@ HRESULT CFileReader::ReadSample(DWORD, DWORD, DWORD* actual_stream, DWORD* flags
         *flags = MF_SOURCE_READERF_ENDOFSTREAM;
         return S_OK;
     }
-    const CMediaFile::Stream& stream = m_file->GetStream();
-    if (m_picture->width != stream.width || m_picture->height != stream.height) return MF_E_INVALIDMEDIATYPE;
     auto buffer = KivAdopt<IMFMediaBuffer>(new CPictureBuffer(Copy(*m_picture)));
     *time = m_time;
     *sample = new CSample(std::move(buffer), GoOn());
@@ -193,7 +196,7 @@ HRESULT MediaFoundation::CreateDeviceManager(UINT* token, IMFDXGIDeviceManager**
 HRESULT MediaFoundation::CreateFileReader(LPCWSTR url, IMFSourceReader** reader) {
     if (const uint32_t fault = KivTakeFault("MFCreateSourceReaderFromURL")) return static_cast<HRESULT>(fault);
     auto file = CMediaFile::OpenPath(KivLocalPath(KivNarrow(url)));
-    if (!file || file->GetStream().width <= 0 || file->GetStream().height <= 0) return MF_E_INVALIDMEDIATYPE;
+    if (!file || file->GetStream().width < 2 || file->GetStream().height < 2) return MF_E_INVALIDMEDIATYPE;
     *reader = new CFileReader(std::move(file));
     return S_OK;
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <string_view>
 
 namespace {
@@ -45,14 +46,21 @@ public:
     static std::unique_ptr<ImageFile> Read(std::string_view bytes) {
         std::unique_ptr<CGifFile> file(new CGifFile);
         file->m_file = DGifOpen(&bytes, &Take, nullptr);
-        const bool good = file->m_file && DGifSlurp(file->m_file) == GIF_OK && file->m_file->ImageCount > 0;
-        return good ? std::move(file) : nullptr;
+        if (!file->m_file) return nullptr;
+        // The last frame of a file that was cut is not whole.
+        const bool whole = DGifSlurp(file->m_file) == GIF_OK;
+        const std::span frames(file->m_file->SavedImages, static_cast<size_t>(file->m_file->ImageCount));
+        file->m_frame_count = static_cast<uint32_t>(frames.size()) - (!whole && !frames.empty());
+        const bool fits = std::ranges::all_of(frames, [](const SavedImage& frame) {
+            return uint64_t(frame.ImageDesc.Width) * uint64_t(frame.ImageDesc.Height) <= kMostPixels;
+        });
+        return fits && file->m_frame_count > 0 ? std::move(file) : nullptr;
     }
     ~CGifFile() override {
         if (m_file) DGifCloseFile(m_file, nullptr);
     }
 
-    uint32_t CountFrames() const override { return static_cast<uint32_t>(m_file->ImageCount); }
+    uint32_t CountFrames() const override { return m_frame_count; }
 
     ImagePixels GetFrame(uint32_t index) const override {
         const SavedImage& image = m_file->SavedImages[index];
@@ -107,6 +115,7 @@ private:
     }
 
     GifFileType* m_file = nullptr;
+    uint32_t m_frame_count = 0;
 };
 
 class CSinglePicture final : public ImageFile {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 
 #include "ImageFile.h"
 #include "KivFaults.h"
@@ -169,9 +170,14 @@ class CFactory final : public CObject<IWICImagingFactory> {
 public:
     HRESULT CreateDecoderFromFilename(LPCWSTR path, const GUID*, DWORD, WICDecodeOptions,
                                       IWICBitmapDecoder** decoder) override {
-        std::string bytes;
         constexpr auto kNotFound = static_cast<HRESULT>(0x80070002);
-        return KivReadFile(KivLocalPath(KivNarrow(path)), bytes) ? MakeDecoder(bytes, decoder) : kNotFound;
+        constexpr uintmax_t kLargestFile = 1 << 30;  // no image is larger, but films are
+        const std::string file = KivLocalPath(KivNarrow(path));
+        std::error_code error;
+        const uintmax_t size = std::filesystem::file_size(file, error);  // fails for folders
+        if (!error && size > kLargestFile) return WINCODEC_ERR_UNKNOWNIMAGEFORMAT;
+        std::string bytes;
+        return !error && KivReadFile(file, bytes) ? MakeDecoder(bytes, decoder) : kNotFound;
     }
     HRESULT CreateDecoderFromStream(IStream* stream, const GUID*, WICDecodeOptions,
                                     IWICBitmapDecoder** decoder) override {

@@ -105,9 +105,7 @@ KivResult CKivMFMP4Decoder::ReadOneSample() {
                  "CKivMFMP4Decoder::ReadOneSample() GetSampleDuration failed"))
         return ZEL_E_FAIL;
     SetSampleDuration(duration);
-    const KivResult result = CopyPicture(*sample);
-    if (result != ZEL_S_OK) m_pending.Reset();
-    return result;
+    return CopyPicture(*sample);
 }
 
 void CKivMFMP4Decoder::SetSampleDuration(int64_t duration) {

@@ -23,8 +23,9 @@ struct Animation {
     int width, height;
     std::vector<int> delays;  // 10 ms
     bool transparent = false;
-    bool plain = false;  // frames cover all and tell no more than their delays
+    bool plain = false;  // frames cover all and are disposed of alike
     uint32_t seed = 0;
+    int disposal = 0;  // of plain ones
 };
 
 // Frames of random parts, colours and disposals.
@@ -45,7 +46,7 @@ std::string WriteAnimation(const Animation& animation) {
         const int top = animation.plain ? 0 : pick(0, animation.height - 1);
         const int width = animation.plain ? animation.width : pick(1, animation.width - left);
         const int height = animation.plain ? animation.height : pick(1, animation.height - top);
-        const GraphicsControlBlock control{animation.plain ? 0 : pick(0, 3), false, delay,
+        const GraphicsControlBlock control{animation.plain ? animation.disposal : pick(0, 3), false, delay,
                                            animation.transparent ? kBackground : NO_TRANSPARENT_COLOR};
         GifByteType extension[4];
         EGifGCBToExtension(&control, extension);
@@ -64,7 +65,7 @@ protected:
     ImageTest() { KivTesting::SetTime(1'000'000); }
 
     void Open(const std::string& path) {
-        ASSERT_EQ(CreateImageDecoder(decoder.Out(), kAnimated, false), ZEL_S_OK);
+        if (!decoder) CreateImageDecoder(decoder.Out(), kAnimated, false);
         ASSERT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_S_OK);
     }
     KivPtr<IKivVideoSample> Get() { return KivAdopt(decoder->GetSample(pool.Get())); }
@@ -136,6 +137,22 @@ TEST_F(ImageTest, EachFrameStaysForItsDelay) {
     EXPECT_FALSE(KivAdopt(decoder->GetSample(nullptr)));
 }
 
+TEST_F(ImageTest, OfACutAnimationTheWholeFramesAreShown) {
+    std::vector<uint8_t> bytes = ReadFile(WriteAnimation({32, 32, {1, 1, 1, 1}, false, true}));
+    bytes.resize(bytes.size() - 20);
+    Open(WriteFile("cut.gif", bytes));
+    const auto first = Get();
+    for (int frame = 1; frame <= 3; frame++) {
+        KivTesting::AdvanceTime(10'000);
+        const auto sample = Get();
+        ASSERT_TRUE(sample);
+        uint8_t *data = nullptr, *first_data = nullptr;
+        sample->GetDataPointer(&data);
+        first->GetDataPointer(&first_data);
+        EXPECT_EQ(std::equal(data, data + 32 * 32 * 4, first_data), frame == 3) << frame;
+    }
+}
+
 TEST_F(ImageTest, StillImagesLieOnWhite) {
     const std::vector<uint8_t> png = ReadFile(WriteFilm(
         {.encoder = "png", .width = 101, .height = 75, .count = 1, .first = 0x5A, .container = "image2pipe"}));
@@ -150,36 +167,46 @@ TEST_F(ImageTest, StillImagesLieOnWhite) {
         EXPECT_EQ(ReadNumber(sample.Get()), 0x5A);
     }
     // Without Direct2D the picture comes as it is, alpha included.
+    uint8_t* pictures[2]{};
+    KivPtr<IKivVideoSample> samples[2];
     for (const bool draws : {true, false}) {
         if (!draws) KivTesting::FailNext("D2D1CreateFactory", 0x80004005);
-        const auto sample = MakeSample(102, 76);
-        ASSERT_EQ(decoder->Process(kStill, transparent.data(), transparent.size(), sample.Get()), ZEL_S_OK);
-        uint8_t* data = nullptr;
-        sample->GetDataPointer(&data);
-        int clear = 0;
-        for (int i = 0; i < 102 * 76; i++) clear += data[4 * i + 3] == 0;
-        EXPECT_EQ(clear != 0, !draws);
+        samples[draws] = MakeSample(102, 76);
+        ASSERT_EQ(decoder->Process(kStill, transparent.data(), transparent.size(), samples[draws].Get()),
+                  ZEL_S_OK);
+        samples[draws]->GetDataPointer(&pictures[draws]);
     }
+    int clear = 0;
+    for (int i = 0; i < 4 * 102 * 76; i += 4) {
+        const bool is_clear = pictures[0][i + 3] == 0;
+        clear += is_clear;
+        ASSERT_EQ(std::count(pictures[1] + i, pictures[1] + i + 4, 255) == 4, is_clear) << i;
+    }
+    EXPECT_NE(clear, 0);
 }
 
 TEST_F(ImageTest, WhatIsNoImageOrFindsNoRoomWritesNothing) {
     const std::vector<uint8_t> png =
-        ReadFile(WriteFilm({.encoder = "png", .count = 1, .first = 0x5A, .container = "image2pipe"}));
+        ReadFile(WriteFilm({.encoder = "png", .height = 63, .count = 1, .container = "image2pipe"}));
     ASSERT_EQ(CreateImageDecoder(decoder.Out(), kStill, false), ZEL_S_OK);
-    const auto small = MakeSample(128, 62);
+    const auto small = MakeSample(128, 63);  // one row is missing
     uint8_t* data = nullptr;
     small->GetDataPointer(&data);
-    std::fill_n(data, 128 * 62 * 4, uint8_t{7});
+    std::fill_n(data, 128 * 63 * 4, uint8_t{7});
     EXPECT_EQ(decoder->Process(kStill, png.data(), png.size(), small.Get()), ZEL_E_FAIL);
     EXPECT_EQ(decoder->Process(kStill, "nothing", 7, small.Get()), ZEL_E_FAIL);
-    EXPECT_EQ(std::count(data, data + 128 * 62 * 4, 7), 128 * 62 * 4);
+    EXPECT_EQ(std::count(data, data + 128 * 63 * 4, 7), 128 * 63 * 4);
     EXPECT_EQ(decoder->Process(kStill, png.data(), png.size(), nullptr), ZEL_E_INVALIDARG);
     EXPECT_EQ(decoder->Process(kStill, nullptr, 1, small.Get()), ZEL_E_INVALIDARG);
 
     // Only files with a canvas can be played.
-    const std::string path = WriteFile("still.png", png);
-    EXPECT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_E_FAIL);
-    EXPECT_FALSE(Get());
+    std::vector<uint8_t> huge = ReadFile(WriteAnimation({32, 32, {1}, false, true}));
+    std::fill_n(huge.begin() + 6, 4, uint8_t{0xFF});  // the size
+    for (const std::string& path :
+         {WriteFile("still.png", png), WriteFile("huge.gif", huge), KivPlatformHome()}) {
+        EXPECT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_E_FAIL) << path;
+        EXPECT_FALSE(Get());
+    }
 }
 
 TEST_F(ImageTest, GoesOnAfterAFrameThatFailed) {
@@ -193,6 +220,12 @@ TEST_F(ImageTest, GoesOnAfterAFrameThatFailed) {
         EXPECT_FALSE(Get()) << call;
         KivTesting::AdvanceTime(10'000);
         EXPECT_TRUE(Get()) << call;
+    }
+    // Nobody knows what this disposal means.
+    Open(WriteAnimation({32, 32, {1, 1, 1}, false, true, 0, 5}));
+    for (const bool shown : {true, false, true}) {
+        EXPECT_EQ(!!Get(), shown);
+        KivTesting::AdvanceTime(10'000);
     }
     for (const char* call : {"CoCreateInstance", "D2D1CreateFactory", "IWICImagingFactory::CreateBitmap",
                              "ID2D1Factory::CreateWicBitmapRenderTarget"}) {

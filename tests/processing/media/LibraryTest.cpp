@@ -53,6 +53,21 @@ TEST_F(MediaLibraryTest, DecodesAPictureIntoASampleOfAnySize) {
     EXPECT_EQ(decoder->Process(kStill, bytes.data(), bytes.size(), nullptr), ZEL_E_INVALIDARG);
 }
 
+// Whoever shows a picture takes no notice of alpha.
+TEST_F(MediaLibraryTest, ClearPicturesLieOnWhite) {
+    const std::vector<uint8_t> bytes = ReadFile(
+        WriteFilm({.encoder = "png", .count = 1, .first = 0x0F, .container = "image2pipe", .alpha = 51}));
+    const auto sample = MakeSample(256, 128);  // has room, and so outlasts the decoder
+    uint8_t *own = nullptr, *data = nullptr;
+    sample->GetDataPointer(&own);
+    ASSERT_EQ(Make(kStill)->Process(kStill, bytes.data(), bytes.size(), sample.Get()), ZEL_S_OK);
+    sample->GetDataPointer(&data);
+    EXPECT_EQ(data, own);
+    const PictureAccess picture(sample.Get());
+    EXPECT_TRUE(picture.Get(4, 4).IsNear({255, 255, 255}));
+    EXPECT_TRUE(picture.Get(124, 60).IsNear({204, 204, 204}));
+}
+
 TEST_F(MediaLibraryTest, ReadsManyKindsOfFiles) {
     const struct {
         uint32_t image_type;

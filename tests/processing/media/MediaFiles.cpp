@@ -1,5 +1,6 @@
 #include "MediaFiles.h"
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
@@ -33,19 +34,22 @@ void Check(int result) {
     if (result < 0) throw std::runtime_error("FFmpeg call failed: " + std::to_string(result));
 }
 
-void Paint(AVFrame& frame, int number) {
+void Paint(AVFrame& frame, int number, const Film& film) {
     Check(av_frame_make_writable(&frame));
     const int bytes = frame.format == AV_PIX_FMT_RGBA || frame.format == AV_PIX_FMT_RGB32 ? 4 : 1;
     for (int y = 0; y < frame.height; y++) {
         for (int x = 0; x < frame.width * bytes; x++) {
             const bool white = (number >> (x / bytes * kBits / frame.width)) & 1;
             frame.data[0][y * frame.linesize[0] + x] = bytes == 4 ? (white ? 255 : 0) : (white ? 235 : 16);
-            if (x % bytes == 3) frame.data[0][y * frame.linesize[0] + x] = 255;
+            if (x % bytes == 3) frame.data[0][y * frame.linesize[0] + x] = static_cast<uint8_t>(film.alpha);
         }
     }
     for (int plane = 1; plane < 3 && frame.data[plane]; plane++) {
-        for (int y = 0; y < frame.height / 2; y++)
-            std::fill_n(frame.data[plane] + y * frame.linesize[plane], frame.width / 2, uint8_t{128});
+        for (int y = 0; y < (frame.height + 1) / 2; y++) {
+            uint8_t* const row = frame.data[plane] + y * frame.linesize[plane];
+            std::fill_n(row, (frame.width + 1) / 2, uint8_t{128});
+            if (plane == 2) std::fill_n(row, frame.width / 4, static_cast<uint8_t>(film.red));
+        }
     }
 }
 
@@ -66,6 +70,8 @@ std::string WriteFilm(const Film& film) {
     if (context->pix_fmt == AV_PIX_FMT_RGB24) context->pix_fmt = AV_PIX_FMT_RGBA;
     context->time_base = {1, film.rate};
     context->framerate = {film.rate, 1};
+    context->colorspace = static_cast<AVColorSpace>(film.color_space);
+    if (film.full_range) context->color_range = AVCOL_RANGE_JPEG;
     context->thread_count = 1;
     context->flags |= AV_CODEC_FLAG_BITEXACT;
     if (format->oformat->flags & AVFMT_GLOBALHEADER) context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
@@ -104,7 +110,7 @@ std::string WriteFilm(const Film& film) {
     };
     int64_t time = 0;
     for (int number = 0; number < film.count; number++) {
-        Paint(*frame, film.first + number);
+        Paint(*frame, film.first + number, film);
         frame->pts = time;
         frame->pkt_duration = film.durations.empty() ? 1 : film.durations[number];
         time += frame->pkt_duration;
@@ -118,6 +124,7 @@ std::string WriteFilm(const Film& film) {
 
 std::string WriteFile(const std::string& name, const std::vector<uint8_t>& bytes) {
     const std::string path = KivPlatformHome() + "/" + name;
+    std::filesystem::remove(path);  // some file systems wait for the disk when a file is written anew
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return path;
 }

@@ -19,6 +19,10 @@ struct Film {
     int counterclockwise = 0;         // degrees by which the picture lies on its side
     const char* container = "mp4";    // by FFmpeg's name
     std::vector<int> durations = {};  // in pictures, where they aren't all 1
+    int alpha = 255;                  // of all pixels, where the encoder knows it
+    int red = 128;                    // red difference of the left half, where there are colours
+    int color_space = 2;              // as H.264 counts them; 2: untold
+    bool full_range = false;
 };
 
 // Files lie in the test process's own folder, under names of their own.

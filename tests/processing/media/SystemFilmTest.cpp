@@ -49,6 +49,9 @@ TEST_F(SystemFilmTest, DemandingFilmsAreDecodedInHardware) {
     const std::string high = WriteFilm({.encoder = "libx264", .options = "profile=high:level=3.1"});
     const std::string main = WriteFilm({.encoder = "libx264", .options = "profile=main:level=3.1"});
     const std::string low = WriteFilm({.encoder = "libx264", .options = "profile=high:level=2.1"});
+    const std::string large = WriteFilm(
+        {.encoder = "libx264",
+         .options = "profile=main:b=5000000:minrate=5000000:maxrate=5000000:bufsize=500000:nal-hrd=cbr"});
     const std::string other = WriteFilm({});
     const struct {
         const std::string& path;
@@ -60,6 +63,7 @@ TEST_F(SystemFilmTest, DemandingFilmsAreDecodedInHardware) {
         {high, kKivDecoderByFile, nullptr, 0, 0, "hardware"},
         {main, kKivDecoderByFile, nullptr, 0, 0, "software"},
         {low, kKivDecoderByFile, nullptr, 0, 0, "software"},
+        {large, kKivDecoderByFile, nullptr, 0, 0, "hardware"},
         {other, kKivDecoderByFile, nullptr, 0, 0, "software"},
         {high, kKivDecoderSoftwareFirst, nullptr, 0, 0, "software"},
         {other, kKivDecoderHardwareFirst, nullptr, 0, 0, "hardware"},
