@@ -14,7 +14,6 @@ KivResult CEncodedOutput::OnEncodedUnit(const KivVideoFormat* format, const uint
 }
 
 void CEncodedOutput::HandOut() {
-    const KivPtr<CEncodedOutput> self(this);  // the host may end the transcoder
     std::unique_lock lock(m_mutex);
     if (m_handing_out) return;
     m_handing_out = true;

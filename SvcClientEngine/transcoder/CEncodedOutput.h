@@ -21,7 +21,8 @@ public:
 
     KivResult OnEncodedUnit(const KivVideoFormat* format, const uint8_t* data, uint32_t length,
                             uint32_t flags) override;
-    // Calls the host. One thread at a time does; others leave what they have to it.
+    // Calls the host, which may end the transcoder: the caller keeps a reference. One thread at a time does;
+    // others leave what they have to it.
     void HandOut();
 
 private:

@@ -70,7 +70,7 @@ KivResult CKivTranscoder::FrameDataIndication(uint32_t stream_id, const KivVideo
     if (!format || !data) return ZEL_E_INVALIDARG;
     const KivVideoFormat own = *format;
     const Run run = GetRun();
-    if (!run) return ZEL_E_POINTER;
+    if (!run) return IsEncodedType(own.video_type) ? ZEL_E_POINTER : ZEL_S_OK;
     if ((flags & 1) != 0) run->ForceKeyFrame();
     if (IsEncodedType(own.video_type)) return run->TakeUnit(stream_id, own, data, length, flags);
     return IsPictureType(own.video_type) ? run->TakePicture(stream_id, own, data, length) : ZEL_S_OK;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "CPnUnknown.h"
 #include "IKivVideoListenChannelNotifySink.h"
 #include "IKivVideoProvider.h"
 #include "KivChannelParam.h"
@@ -45,24 +44,6 @@ KivResult FillPack(const KivVideoFormat& format, uint8_t* data, uint32_t length,
 
 }  // namespace
 
-// The composite's consumer. The host is called when the send channel has given back its locks.
-class CTranscoderRun::CComposedPictures final : public CPnUnknown<IKivVideoDeliverer> {
-public:
-    CComposedPictures(KivPtr<IKivVideoSourceChannel> sender, KivPtr<CEncodedOutput> output)
-        : m_sender(std::move(sender)), m_output(std::move(output)) {}
-
-    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
-    KivResult DeliverImage(IKivVideoSample* sample) override {
-        const KivResult result = m_sender->DeliverImage(sample);
-        m_output->HandOut();
-        return result;
-    }
-
-private:
-    const KivPtr<IKivVideoSourceChannel> m_sender;
-    const KivPtr<CEncodedOutput> m_output;
-};
-
 // A stream that a receive channel only parses goes out as it came, if it has the size that is wanted.
 class CTranscoderRun::CRelayedUnits final : public IKivVideoListenChannelNotifySink {
 public:
@@ -71,9 +52,7 @@ public:
     KivResult OnParsedNalUnit(const KivVideoFormat* format, const uint8_t* unit, uint32_t length,
                               uint8_t last_of_frame, uint32_t) override {
         if (format->width != m_wanted.width || format->height != m_wanted.height) return ZEL_S_OK;
-        m_output.OnEncodedUnit(format, unit, length, last_of_frame * KIV_TRANSPORT_END_OF_FRAME);
-        m_output.HandOut();
-        return ZEL_S_OK;
+        return m_output.OnEncodedUnit(format, unit, length, last_of_frame * KIV_TRANSPORT_END_OF_FRAME);
     }
     KivResult OnRequestKeyFrame(uint32_t, uint32_t, uint8_t, uint8_t*) override { return ZEL_S_OK; }
     KivResult OnRenderBlocked(uint32_t, bool, uint32_t) override { return ZEL_S_OK; }
@@ -101,11 +80,10 @@ CTranscoderRun::~CTranscoderRun() {
         if (stream.channel) stream.channel->Stop();
     }
     m_streams.clear();
-    if (const auto provider = KivQuery<IKivVideoProvider>(m_composite.Get()); provider && m_composed) {
-        provider->RemoveVideoDeliverer(m_composed.Get());
+    if (const auto provider = KivQuery<IKivVideoProvider>(m_composite.Get()); provider && m_sender) {
+        provider->RemoveVideoDeliverer(m_sender.Get());
     }
     m_composite.Reset();
-    m_composed.Reset();
     End();
     if (m_sender) m_sender->StopSend();
 }
@@ -121,9 +99,8 @@ KivResult CTranscoderRun::Start(const KivTranscoderTools& tools, const KivTransc
     if (result != ZEL_S_OK) return result;
     result = tools.create_composite(m_video_type, m_pool.Get(), m_composite.Out());
     if (result != ZEL_S_OK) return result;
-    m_composed = KivPtr<IKivVideoDeliverer>(new CComposedPictures(m_sender, m_output));
     if (const auto provider = KivQuery<IKivVideoProvider>(m_composite.Get())) {
-        provider->AppendVideoDeliverer(m_composed.Get());
+        provider->AppendVideoDeliverer(m_sender.Get());
     }
     const KivCompositeParam param = MakeCompositeParam(settings);
     m_composite->SetProcessParam(&param);
@@ -163,15 +140,14 @@ KivCompositeParam CTranscoderRun::MakeCompositeParam(const KivTranscoderSettings
 KivResult CTranscoderRun::SetHardware(const KivTranscoderSettings& settings) {
     const uint32_t hardware = settings.hardware;
     const KivResult result = m_sender->SetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0);
-    const uint32_t video_type = settings.VideoType();
+    m_video_type = settings.VideoType();
     std::map<uint32_t, Stream> streams;
     {
         const std::lock_guard lock(m_mutex);
-        m_video_type = video_type;
         streams = m_streams;
     }
     for (const auto& [id, stream] : streams) {
-        if (stream.channel) stream.channel->SetOption(ListenChannelOption_OutputType, &video_type);
+        if (stream.channel) stream.channel->SetOption(ListenChannelOption_OutputType, &m_video_type);
     }
     const KivCompositeParam param = MakeCompositeParam(settings);
     m_composite->SetProcessParam(&param);
@@ -229,7 +205,9 @@ KivResult CTranscoderRun::CreateChannel(uint32_t stream_id, IKivVideoDeliverer* 
         stream_id, kOnCallersThread, m_video_type, KIV_CODEC_H264, kAppType, m_pool.Get(), channel.Out());
     if (result != ZEL_S_OK) return result;
     const uint32_t off = 0;
+    const uint32_t blocked_after_ms = 50;
     channel->SetParams(KIV_ERROR_CONCEALMENT, &off, nullptr, 0);
+    channel->SetParams(KIV_RENDER_BLOCK_TIMEOUT, &blocked_after_ms, nullptr, 0);
     channel->SetNotifySink(m_relayed.get());
     channel->AppendVideoDeliverer(deliverer);
     channel->Start();
@@ -264,9 +242,8 @@ KivResult CTranscoderRun::TakeUnit(uint32_t stream_id, const KivVideoFormat& for
                                    uint32_t length, uint32_t flags) {
     const KivPtr<IKivVideoListenChannel> channel = Find(stream_id).channel;
     if (!channel) return ZEL_E_POINTER;
-    const uint32_t blocked_after_ms = 50;
-    channel->SetParams(KIV_RENDER_BLOCK_TIMEOUT, &blocked_after_ms, nullptr, 0);
     channel->DecodeRelayedNal(&format, data, length, flags);
+    m_output->HandOut();
     return ZEL_S_OK;
 }
 
@@ -285,6 +262,7 @@ KivResult CTranscoderRun::TakePicture(uint32_t stream_id, const KivVideoFormat& 
     }
     if (const KivPtr<IKivVideoDeliverer> deliverer = Find(stream_id).deliverer) {
         deliverer->DeliverRawImage(&pack);
+        m_output->HandOut();
     } else {
         KivLog(0, "CKivTranscoder::DoDeliverImage invalid streamId ", stream_id, " [this=", m_name, "]");
     }
@@ -296,7 +274,9 @@ void CTranscoderRun::ForceKeyFrame() {
 }
 
 KivResult CTranscoderRun::Process(uint32_t timestamp, const uint32_t* stream_ids, uint32_t count) {
-    return m_composite->Commit(timestamp, stream_ids, count);
+    const KivResult result = m_composite->Commit(timestamp, stream_ids, count);
+    m_output->HandOut();
+    return result;
 }
 
 }  // namespace torva

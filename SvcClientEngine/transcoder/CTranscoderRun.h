@@ -59,7 +59,6 @@ public:
     CEncodedOutput& Output() { return *m_output; }
 
 private:
-    class CComposedPictures;
     class CRelayedUnits;
     struct Stream {
         KivPtr<IKivVideoDeliverer> deliverer;    // into the composite
@@ -79,10 +78,9 @@ private:
     KivPtr<IKivVideoSampleAllocator> m_pool;
     KivPtr<IKivEngine> m_engine;  // before its channels: they are released once each
     KivPtr<IKivVideoSourceChannel> m_sender;
-    KivPtr<IKivVideoDeliverer> m_composed;
     KivPtr<IKivMultiVideoProcessing> m_composite;
-    std::mutex m_mutex;  // guards these two; a leaf
-    uint32_t m_video_type = zel::ZelI420;
+    uint32_t m_video_type = zel::ZelI420;  // of what channels decode; settings and new streams take turns
+    std::mutex m_mutex;                    // guards the streams; a leaf
     std::map<uint32_t, Stream> m_streams;
 };
 

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "TranscoderHost.h"
 
 namespace kivtest {
@@ -24,7 +26,10 @@ TEST_F(TranscoderTest, MakesOneStreamOfThree) {
         const uint32_t streams[]{1, 2, 3};
         EXPECT_EQ(transcoder->Process(TimeOf(i), streams, 3), ZEL_S_OK);
     }
-    const auto pictures = Decode(sink.Take());
+    const std::vector<Unit> units = sink.Take();
+    constexpr uint8_t kUpperTemporalLayer = 0x21;
+    EXPECT_EQ(std::ranges::count(units, kUpperTemporalLayer, [](const Unit& unit) { return unit.data[0]; }), 0);
+    const auto pictures = Decode(units);
     ASSERT_EQ(pictures.size(), 2u);
     EXPECT_EQ(pictures.at(640).size(), kCount);
     EXPECT_GE(pictures.at(320).size(), kCount * 3 / 4);
@@ -65,6 +70,58 @@ TEST_F(TranscoderTest, TwoDoNotMix) {
     EXPECT_EQ(light_pictures.at(320).size(), 20u);
     for (const Picture& picture : dark_pictures.at(320)) EXPECT_NEAR(At(picture, 160, 90), 50, 4);
     for (const Picture& picture : light_pictures.at(320)) EXPECT_NEAR(At(picture, 160, 90), 200, 4);
+}
+
+// A stream beside a sound one starts without its key frame, begins anew in another size, is damaged, recovers,
+// becomes single pictures and goes.
+TEST_F(TranscoderTest, GoesOnWhileAStreamChanges) {
+    const std::vector<Unit> steady = EncodeFlat(640, 360, 80, 60), first = EncodeFlat(320, 180, 120, 20),
+                            larger = EncodeFlat(640, 360, 160, 60), last = EncodeFlat(160, 90, 200, 60);
+    const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{640, 360}}), &sink);
+    transcoder->AddInputStream(1, kKivRelayedUnit);
+    std::minstd_rand random(1);
+    for (int i = 0; i < 60; ++i) {
+        const uint32_t time = TimeOf(i), streams[]{1, 2};
+        GiveUnits(*transcoder, 1, steady, time);
+        if (i == 5) transcoder->AddInputStream(2, kKivRelayedUnit);
+        if (i >= 5 && i < 10) GiveUnits(*transcoder, 2, first, time);
+        if (i >= 10 && i < 20) GiveUnits(*transcoder, 2, larger, TimeOf(i - 10));
+        if (i >= 20 && i < 30) {
+            std::vector<Unit> damaged = larger;
+            for (Unit& unit : damaged) {
+                for (uint8_t& byte : unit.data) byte ^= random() % 8 == 0 ? 1 << random() % 8 : 0;
+                unit.data.resize(1 + random() % unit.data.size());
+            }
+            GiveUnits(*transcoder, 2, damaged, TimeOf(i - 10));
+        }
+        if (i >= 30 && i < 40) GiveUnits(*transcoder, 2, last, TimeOf(i - 30));
+        if (i >= 40 && i < 50) GivePicture(*transcoder, 2, Flat(160, 90, 40), time);
+        if (i == 50) transcoder->RemoveInputStream(2);
+        const bool alone = i >= 50 && i < 55;
+        EXPECT_EQ(transcoder->Process(time, streams, alone ? 1 : 2), ZEL_S_OK) << i;
+    }
+    const std::vector<Picture> pictures = Decode(sink.Take()).at(640);
+    ASSERT_EQ(pictures.size(), 60u);
+    for (const auto& [picture, luma] : {std::pair{9, 0}, {19, 160}, {39, 200}, {49, 40}, {54, 80}, {59, 0}}) {
+        EXPECT_NEAR(At(pictures[picture], 320, 45), luma, 6) << picture;
+    }
+    for (const Picture& picture : pictures) EXPECT_NEAR(At(picture, 320, 225), 80, 6);
+}
+
+TEST_F(TranscoderTest, TakesTheNextUnitInsideItsSink) {
+    const std::vector<Unit> units = EncodeFlat(320, 180, 100, 20);
+    const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{320, 180}}, true), &sink);
+    transcoder->AddInputStream(1, kKivRelayedUnit);
+    size_t next = 0;
+    const auto give_next = [&] {
+        if (next == units.size()) return;
+        const Unit& unit = units[next++];
+        transcoder->FrameDataIndication(1, &unit.format, unit.data.data(),
+                                        static_cast<uint32_t>(unit.data.size()), unit.flags);
+    };
+    sink.on_unit = give_next;
+    while (next != units.size()) give_next();
+    EXPECT_EQ(Decode(sink.Take()).at(320).size(), 20u);
 }
 
 TEST_F(TranscoderTest, PassesSinglePicturesAndKeyFrameRequests) {
@@ -125,6 +182,8 @@ TEST_F(TranscoderTest, AnswersAsHostsExpect) {
     const KivVideoFormat unit{.video_type = kKivRelayedUnit, .width = 320, .height = 180};
     KivTranscoderParam param = MakeParam({{320, 180}});
     EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_E_FAIL);
+    EXPECT_EQ(transcoder->FrameDataIndication(1, &unit, &on, 1, 0), ZEL_E_POINTER);
+    EXPECT_EQ(GivePicture(*transcoder, 1, Flat(16, 16, 0), 0), ZEL_S_OK);
     EXPECT_EQ(transcoder->Process(0, &stream, 1), ZEL_E_POINTER);
     EXPECT_EQ(transcoder->SetOption(TRASCODER_OPTION_HW_ENC, &on), ZEL_S_OK);  // there is none
     EXPECT_EQ(transcoder->SetOption(TRASCODER_OPTION_MULTI_THREAD, &threads), ZEL_S_OK);
@@ -137,8 +196,15 @@ TEST_F(TranscoderTest, AnswersAsHostsExpect) {
     EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_S_OK);
     EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_E_PLATFORM);
     EXPECT_EQ(transcoder->FrameDataIndication(2, &unit, &on, 1, 0), ZEL_E_POINTER);
+    EXPECT_EQ(transcoder->AddInputStream(2, zel::ZelI420), ZEL_S_OK);
+    EXPECT_EQ(transcoder->AddInputStream(2, kKivRelayedUnit), ZEL_S_OK);
+    EXPECT_EQ(transcoder->FrameDataIndication(2, &unit, &on, 1, 0), ZEL_S_OK);
     EXPECT_EQ(transcoder->FrameDataIndication(1, &unit, nullptr, 1, 0), ZEL_E_INVALIDARG);
     EXPECT_EQ(transcoder->Process(0, nullptr, 1), ZEL_E_INVALIDARG);
+    const auto transport = KivQuery<IKivVideoTransport>(transcoder.Get());
+    ASSERT_TRUE(transport);
+    EXPECT_EQ(transport->OnEncodedUnit(&unit, &on, 1, KIV_TRANSPORT_END_OF_FRAME), ZEL_S_OK);
+    EXPECT_EQ(sink.Take().size(), 1u);
     EXPECT_EQ(transcoder->RemoveInputStream(1), ZEL_S_OK);
     EXPECT_EQ(transcoder->RemoveInputStream(1), ZEL_E_FAIL);
 

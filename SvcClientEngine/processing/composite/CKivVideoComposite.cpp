@@ -180,7 +180,8 @@ KivResult CKivVideoComposite::Process(CCompositeStream& stream, IKivVideoSample*
     const KivCompositeParam param = GetParam();
     if (param.layout.compose_mode == KIV_COMPOSE_PASS_THROUGH &&
         param.layout.single_layout == KIV_SINGLE_LAYOUT_FITTED &&
-        format.video_type == param.output.video_type && SizeOf(format) == SizeOf(param.output)) {
+        format.video_type == param.output.video_type && SizeOf(format) == SizeOf(param.output) &&
+        format.rotation == 0) {
         m_consumers.DoDeliverImage(sample);
         return ZEL_S_OK;
     }
