@@ -15,6 +15,39 @@
 
 using namespace torva;
 
+namespace {
+
+// The sample has the size that a host named, made even. An image of another size would lie askew in it, and the
+// system's decoder, which alone shows what is transparent on white, doesn't tell: the media library does.
+KivResult DecodeStillPicture(uint32_t image_type, const uint8_t* data, uint32_t length,
+                             IKivVideoSample* sample) {
+    const auto size = static_cast<int32_t>(length);
+    KivPtr<IKivImageDecoder> decoder, gauge;
+    KivPtr<IKivVideoSample> gauged;
+    if (TorvaKivCreateImageDecoder(decoder.Out(), 0, false) != ZEL_S_OK ||
+        TorvaKivCreateImageDecoder(gauge.Out(), 0, true) != ZEL_S_OK)
+        return ZEL_E_FAIL;
+    if (KivGetSystemSamplePool()->GetSampleBySize(1, gauged.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
+    KivVideoFormat room;
+    sample->GetVideoFormat(&room);
+    if (gauge->Process(image_type, data, size, gauged.Get()) == ZEL_S_OK) {
+        KivVideoFormat image;
+        gauged->GetVideoFormat(&image);
+        const auto to_even = [](uint32_t side) { return side + side % 2; };
+        if (to_even(image.width) != room.width || to_even(image.height) != room.height) return ZEL_E_FAIL;
+    }
+    // The first frame of an animated image may be smaller than the image: it doesn't reach the last pixel then.
+    uint8_t* pixels = nullptr;
+    sample->GetDataPointer(&pixels);
+    if (!pixels) return ZEL_E_FAIL;
+    uint8_t& last_alpha = pixels[size_t{room.width} * room.height * 4 - 1];
+    last_alpha = 0;
+    const KivResult result = decoder->Process(image_type, data, size, sample);
+    return result == ZEL_S_OK && last_alpha == 0 ? ZEL_E_FAIL : result;
+}
+
+}  // namespace
+
 KivResult TorvaKivCreateVideoRenderer(void* window, IKivVideoRenderer** out) {
     static std::atomic<uint32_t> calls{0};
     const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoRenderer", 815, "hRenderWnd", window,
@@ -41,13 +74,8 @@ KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllo
 
 KivResult TorvaKivCreateMultiVideoProcessing(uint32_t video_type, IKivVideoSampleAllocator* allocator,
                                              IKivMultiVideoProcessing** out) {
-    const auto decode = [](uint32_t image_type, const uint8_t* data, uint32_t length, IKivVideoSample* sample) {
-        KivPtr<IKivImageDecoder> decoder;
-        if (TorvaKivCreateImageDecoder(decoder.Out(), 0, false) != ZEL_S_OK) return ZEL_E_FAIL;
-        return decoder->Process(image_type, data, static_cast<int32_t>(length), sample);
-    };
     const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
-    return CreateMultiVideoProcessing(video_type, pool, decode, out);
+    return CreateMultiVideoProcessing(video_type, pool, DecodeStillPicture, out);
 }
 
 KivResult TorvaKivCreatePortraitFilter(IKivPortraitFilter** out, bool) {

@@ -105,6 +105,7 @@ KivResult CKivVideoComposite::RemoveDeliverer(uint32_t stream_id) {
         if (const auto found = m_streams.find(stream_id); found != m_streams.end() && found->second.deliverer) {
             found->second.stream->Remove();
             removed = std::exchange(found->second.deliverer, nullptr);
+            if (!found->second.stream->GetKept()) m_streams.erase(found);
         }
     }
     if (removed) return ZEL_S_OK;
@@ -161,6 +162,8 @@ KivResult CKivVideoComposite::ProcessStillPicture(CCompositeStream& stream, cons
     if (!m_decode) return ZEL_E_FAIL;
     KivVideoFormat format = pack.format;
     format.video_type = zel::ZelBGRA32;
+    format.width += format.width % 2;
+    format.height += format.height % 2;
     KivPtr<IKivVideoSample> picture;
     m_pool->GetSample(&format, picture.Out(), false);
     if (!picture) {

@@ -16,7 +16,8 @@
 
 namespace torva {
 
-// Decodes an encoded picture into a sample of type zel::ZelBGRA32. It fails if the picture has another size.
+// Decodes an encoded picture into a sample of type zel::ZelBGRA32. It fails if the picture has another size,
+// but for an odd last column or row: the sample has even sides, and shows those twice.
 using KivStillPictureDecoder = std::function<KivResult(uint32_t image_type, const uint8_t* data,
                                                        uint32_t length, IKivVideoSample* sample)>;
 

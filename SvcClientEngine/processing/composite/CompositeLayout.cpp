@@ -1,7 +1,5 @@
 #include "CompositeLayout.h"
 
-#include <cmath>
-
 namespace torva {
 namespace {
 
@@ -30,7 +28,7 @@ CompositeRect PlaceThumbnail(KivPictureSize picture, const KivCompositeParam& pa
     CompositeRect rect{0, 0, height * picture.width / picture.height, height};
     if (rect.width > slot) rect = {0, 0, slot, slot * picture.height / picture.width};
     const int64_t free = param.output.width - slot * count;
-    rect.x = (free < 0 ? free - 1 : free) / 2 + slot * index;  // a row that is too wide begins outside
+    rect.x = free < 0 ? free : free / 2 + slot * index;  // all of a row that is too wide lies outside
     return rect;
 }
 

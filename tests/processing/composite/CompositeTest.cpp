@@ -21,6 +21,10 @@ TEST_F(CompositeHost, PlacesMainPictureAndThumbnails) {
     const PictureAccess pixels(all.Get());
     EXPECT_TRUE(pixels.Get(0, 0).IsNear(kBlack) && pixels.Get(450, 100).IsNear(kBlack));
 
+    // Streams that a commit doesn't name stay.
+    EXPECT_EQ(FindColor(Compose({3}).Get(), kBlue), (Area{0, 16, 1280, 688}));
+    EXPECT_EQ(FindColor(Compose({1, 2}).Get(), kGreen), (Area{480, 0, 240, 180}));
+
     // A main picture that is lower than its band lies at its top.
     Deliver(1, Flat(kRed, 1280, 320).Get());
     EXPECT_EQ(FindColor(Compose({1, 2}).Get(), kRed), (Area{0, 180, 1280, 320}));
@@ -34,7 +38,8 @@ TEST_F(CompositeHost, FitsSinglePictures) {
         {640, 480, 0, {160, 0, 960, 720}},   {1920, 800, 0, {0, 92, 1280, 532}},
         {1280, 720, 0, {0, 0, 1280, 720}},   {640, 360, 90, {436, 0, 404, 720}},
         {361, 641, 270, {0, 0, 1280, 720}},  {640, 480, 180, {160, 0, 960, 720}},
-        {3440, 1440, 0, {0, 92, 1280, 534}}, {1280, 720, 90, {436, 0, 404, 720}},
+        {1280, 720, 90, {436, 0, 404, 720}}, {3440, 1440, 0, {0, 92, 1280, 534}},
+        {641, 361, 0, {0, 0, 1278, 720}},    {720, 1280, 90, {0, 0, 1280, 720}},
     };
     for (const bool passing : {false, true}) {
         for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelBGRA32}) {
@@ -48,6 +53,7 @@ TEST_F(CompositeHost, FitsSinglePictures) {
                 KivVideoFormat format;
                 picture->GetVideoFormat(&format);
                 EXPECT_EQ(format.video_type, type);
+                EXPECT_EQ(format.rotation, 0u);
                 EXPECT_EQ(format.timestamp, passing ? 5u : 1000u);
                 EXPECT_EQ(FindColor(picture.Get(), kRed), area) << width << "x" << height << " " << passing;
             }
@@ -93,6 +99,7 @@ TEST_F(CompositeHost, LaysSharedContentOverTheMainPicture) {
         {{1920, 1080, 100, 50, 1000, 500, 0}, {64, 32, 640, 332}},
         {{1280, 720, 96, 50, 640, 300, 0}, {96, 50, 640, 300}},
         {{1920, 1080, 1100, 0, 1000, 500, 0}, {}},  // leaves the picture
+        {{1920, 1080, 100, 800, 1000, 500, 0}, {}},
         {{1920, 1080, 100, 50, 1000, 500, 1}, {64, 32, 640, 332}},
         {{0, 0, 0, 0, 1280, 720, 1}, {0, 0, 1280, 720}},  // a mask as large as the whole picture
         {{0, 0, 0, 0, 1280, 720, 0}, {0, 0, 1280, 720}},
@@ -142,10 +149,15 @@ TEST_F(CompositeHost, LaysSharedContentOverTheMainPicture) {
 
     // Without a main picture the region counts as it stands.
     const KivPtr<IKivVideoSample> alone = Flat(kGreen, 640, 360);
-    const KivSharedRegionRecord region{1920, 1080, 100, 50, 1000, 500, 0};
-    alone->SetImsRectInfo(&region);
-    Deliver(3, alone.Get());
-    EXPECT_EQ(FindColor(Compose({9, 3}).Get(), kGreen), (Area{100, 50, 1000, 500}));
+    const auto compose_alone = [&](int32_t y) {
+        const KivSharedRegionRecord region{1920, 1080, 100, y, 1000, 500, 0};
+        alone->SetImsRectInfo(&region);
+        Deliver(3, alone.Get());
+        return Commit({9, 3});
+    };
+    EXPECT_EQ(compose_alone(50), ZEL_S_OK);
+    EXPECT_EQ(FindColor(screen->Take().Get(), kGreen), (Area{100, 50, 1000, 500}));
+    EXPECT_EQ(compose_alone(222), ZEL_E_FAIL);
 }
 
 TEST_F(CompositeHost, MissingStreamsCostTheirPartOnly) {
@@ -184,10 +196,15 @@ TEST_F(CompositeHost, MissingStreamsCostTheirPartOnly) {
 TEST_F(CompositeHost, RefusesWhatItCannotPlace) {
     for (uint32_t stream = 1; stream <= 6; ++stream) Deliver(stream, Flat(kRed, 320, 180).Get());
     EXPECT_EQ(Commit({1, 2, 3, 4, 5, 6}), ZEL_E_FAIL) << "the row is too wide";
+    EXPECT_EQ(Commit({1, 9, 3, 4, 5, 9}), ZEL_E_FAIL) << "also with gaps";
     EXPECT_EQ(Commit({1, 2, 3, 4, 5}), ZEL_S_OK);
     param.layout.main_height = 721;
     composite->SetProcessParam(&param);
     EXPECT_EQ(Commit({1, 2}), ZEL_E_FAIL);
+    param = Streams(60000, 60000);  // more than a pool gives
+    composite->SetProcessParam(&param);
+    EXPECT_EQ(Commit({1}), ZEL_E_OUTOFMEMORY);
+    EXPECT_EQ(Commit({1, 2}), ZEL_E_OUTOFMEMORY);
     EXPECT_EQ(screen->Count(), 1);
 
     KivCompositeParam wrong = Streams();

@@ -11,7 +11,7 @@ class BusyComposite : public CompositeHost {
 protected:
     static constexpr uint32_t kStreams = 4;
 
-    // Four threads deliver until the host is through.
+    // Four threads deliver until the host is through; the first and the last one share a stream.
     template <class Function>
     void WhileStreamsRun(Function host) {
         std::atomic<bool> runs{true};
@@ -25,7 +25,7 @@ protected:
                     {
                         const std::lock_guard guard(lock);
                         IKivVideoDeliverer* deliverer = nullptr;
-                        if (!composite || composite->AddVideoStream(i, &deliverer) != ZEL_S_OK) return;
+                        if (!composite || composite->AddVideoStream(i % 3, &deliverer) != ZEL_S_OK) return;
                         stream = KivPtr(deliverer);
                     }
                     for (int k = 0; k < 5; ++k) stream->DeliverImage(picture.Get());
@@ -44,10 +44,12 @@ TEST_F(BusyComposite, ComposesWhileEverythingChanges) {
     screen->on_picture = [&](IKivVideoSample*) { const std::lock_guard guard(lock); };
     WhileStreamsRun([&] {
         for (int i = 0; i < 120; ++i) {
-            const std::lock_guard guard(lock);
+            std::unique_lock guard(lock, std::defer_lock);
+            if (i % 2) guard.lock();
             Commit({0, 1, 2, 3}, i);
+            if (!guard) guard.lock();
             if (i % 5 == 0) composite->RemoveDeliverer(i / 5 % kStreams);
-            param = i % 3 == 0 ? Passing(320, 180) : Streams(640, 360, 270, i % 2 ? 90 : 40);
+            param = i % 3 == 0 ? Passing(i % 2 ? 320 : 160, 180) : Streams(640, 360, 270, i % 2 ? 90 : 40);
             composite->SetProcessParam(&param);
         }
     });
