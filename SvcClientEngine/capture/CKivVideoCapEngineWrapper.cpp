@@ -40,10 +40,16 @@ KivResult FindTwin(IKivVideoCapDevice& device, KivPtr<IKivVideoCapDevice>* twin)
 
 }  // namespace
 
-// A started engine would keep itself and its camera.
+// A started engine would keep itself and its camera. One whose camera still closes lives a little longer, but
+// consumers are given back before the host goes on: it may end what they need.
 CKivVideoCapEngineWrapper::~CKivVideoCapEngineWrapper() {
     KivLogThis(2, "CKivVideoCapEngineWrapper::~CKivVideoCapEngineWrapper");
-    if (m_engine) m_engine->Stop();
+    if (!m_engine) return;
+    m_engine->Stop();
+    const KivDelivererCallback remove = [](IKivVideoDeliverer* deliverer, void* engine) {
+        return static_cast<IKivVideoCapEngine*>(engine)->RemoveVideoDeliverer(deliverer);
+    };
+    m_engine->ForEachVideoDeliverer(remove, m_engine.Get());
 }
 
 KivResult CKivVideoCapEngineWrapper::CreateVideoCaptureEngine(IKivVideoCapDevice* device,

@@ -140,8 +140,8 @@ public:
 // The pipeline between a camera and whoever shows or sends its pictures. Its IKivVideoProvider takes the
 // consumers. Any thread may call it at any time.
 //
-// The last Release doesn't wait for pictures that are on their way: one more may reach the consumers, unless
-// they are removed before. The notify sink isn't called any more.
+// After the last Release neither the consumers nor the notify sink are called any more, and the consumers'
+// references are given back. It waits for a running call 1.2 s at most, and not for one that it is made in.
 class IKivVideoProcessing : public IKivVideoDeliverer {
 public:
     // The next picture's geometry is told again.

@@ -34,7 +34,7 @@ public:
     };
     struct Pictures {
         KivPtr<IKivVideoSample> i420;
-        KivPtr<IKivVideoSample> original;  // null: not asked for, or it is the other one
+        KivPtr<IKivVideoSample> original;  // null: not asked for, or I420
         bool is_shared = false;            // the original is the producer's own, which others read
     };
     KivResult Read(IKivVideoSample* sample, const Wishes& wishes, Pictures* out);

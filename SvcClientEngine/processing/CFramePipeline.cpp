@@ -26,10 +26,12 @@ CFramePipeline::~CFramePipeline() {
 }
 
 void CFramePipeline::End() {
-    KivLogThis(2, "CKivVideoProcessing::Uninit begin.");
+    KivLogThis(2, "CKivVideoProcessing::Uninit begin. m_pVideoCSC=", static_cast<const void*>(&m_input),
+               "m_pVideoProcess=", static_cast<const void*>(m_library.get()));
     m_ended = true;
     m_notify.Set(nullptr);
     m_slots.Clear();
+    m_consumers.RemoveAllVideoDeliverers();
 }
 
 void CFramePipeline::StartLibrary() {
@@ -71,7 +73,7 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
     const CEffectSlots::Filters filters = m_slots.Get();
     CFrameInput::Pictures pictures;
     const CFrameInput::Wishes wishes{.angle = settings.rotation,
-                                     .keeps_type = settings.rgb_encoding && !filters.portrait,
+                                     .keeps_type = settings.rgb_encoding,
                                      .i420 = !settings.rgb_encoding || filters.portrait || filters.gesture};
     KivResult result = m_input.Read(sample, wishes, &pictures);
     if (result == ZEL_S_OK && !ShowToFilters(pictures.i420.Get(), filters)) {
@@ -109,7 +111,7 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
     KivResult result = ZEL_S_OK;
     {
         const std::lock_guard lock(m_chain_lock);
-        if (!is_shared) scene = m_stages.Process(picture, settings.stages, find_mask);
+        scene = m_stages.Process(picture, settings.stages, find_mask);
         result = m_shaper.Shape(picture, settings.GetWishes(), settings.params.output, &geometry);
         if (result == ZEL_S_OK) {
             Mark(picture, is_shared && picture == given, settings.immersive, portrait.Get());
@@ -142,14 +144,18 @@ void CFramePipeline::Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, bool
                " video height=", people.picture.height);
 }
 
+// Several threads may tell at once, and nobody knows whom the host heard last: then it is told again.
 void CFramePipeline::TellGeometry(const KivOutputGeometry& geometry) {
-    const ToldGeometry told = m_told.Get();
-    if (told.geometry == geometry) return;
+    const std::optional<uint32_t> change = m_told.Use([&](ToldGeometry& told) -> std::optional<uint32_t> {
+        if (told.geometry == geometry) return std::nullopt;
+        return ++told.changes;
+    });
+    if (!change) return;
     bool accepted = false;
     m_notify.Call(
         [&](IKivVideoProcessingNotifySink& sink) { accepted = sink.OnOutputGeometry(&geometry) == ZEL_S_OK; });
-    m_told.Use([&](ToldGeometry& now) {
-        if (now.changes == told.changes) now.geometry = accepted ? std::optional(geometry) : std::nullopt;
+    m_told.Use([&](ToldGeometry& told) {
+        told.geometry = accepted && told.changes == *change ? std::optional(geometry) : std::nullopt;
     });
 }
 

@@ -28,8 +28,8 @@ public:
     explicit CFramePipeline(KivPtr<IKivVideoSampleAllocator> pool);
     ~CFramePipeline();
 
-    // The host has let go. On return its sink isn't called any more, but for a call that this is made in, and
-    // new pictures are refused; one that is on its way may still reach consumers.
+    // The host has let go. On return its sink and the consumers aren't called any more, nor kept, but for a
+    // call that this is made in, or that takes more than 1.2 s.
     void End();
 
     void Deliver(const VideoRawDataPack& pack);  // never waits for the pipeline's thread

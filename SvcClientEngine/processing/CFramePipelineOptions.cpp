@@ -373,11 +373,12 @@ void CFramePipeline::SetManualBoosting(uint32_t id, uint32_t value) {
 }
 
 void CFramePipeline::SetBackground(const void* object) {
-    if (m_slots.SetBackground(ReadObject<IKivBgSub>(object), GetBackSink(), m_pool.Get()) != ZEL_S_OK) {
+    IKivBgSubSink* const sink = object ? GetBackSink() : nullptr;
+    if (m_slots.SetBackground(ReadObject<IKivBgSub>(object), sink, m_pool.Get()) != ZEL_S_OK) {
         KivLogThis(1, "CKivVideoProcessing::InitBgSub m_pBgSub init failed");
     }
     KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_BACKGROUND_REPLACE) pValue=", object,
-               ",m_bEnableBgSub=", uint32_t{object != nullptr});
+               ",m_pBgSub=", object, ",m_bEnableBgSub=", uint32_t{object != nullptr});
 }
 
 void CFramePipeline::SetPortraitFilter(const void* filter) {
@@ -393,12 +394,14 @@ void CFramePipeline::SetPortraitFilter(const void* filter) {
             attached->SetOption(kPortraitAuxOption, &on, 1);
         }
     }
-    KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_PORTRAIT_FILTER) pValue=", filter);
+    KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_PORTRAIT_FILTER) pValue=", filter,
+               ",m_pVideoPortraitFilter=", filter);
 }
 
 void CFramePipeline::SetGestureFilter(const void* filter) {
     m_slots.SetGesture(ReadObject<IKivVideoGestureFilter>(filter));
-    KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_GESTURE_FILTER) pValue=", filter);
+    KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_GESTURE_FILTER) pValue=", filter,
+               ",m_pVideoGestureFilter=", filter);
 }
 
 }  // namespace torva

@@ -138,7 +138,7 @@ bool CFrameShaper::Scale(const KivPictureView& from, const KivPictureView& to) {
 KivResult CFrameShaper::Copy(KivPtr<IKivVideoSample>& picture) {
     const KivVideoFormat format = GetFormat(picture.Get());
     KivPtr<IKivVideoSample> copy;
-    const KivResult result = m_maker.Make(KivViewSample(picture.Get()), format, &copy);
+    const KivResult result = m_maker.Copy(KivViewSample(picture.Get()), format, &copy);
     if (result != ZEL_S_OK) return result;
     KivCopySideData(picture.Get(), copy.Get());
     picture = std::move(copy);

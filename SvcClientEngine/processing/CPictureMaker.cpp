@@ -53,6 +53,10 @@ bool CPictureMaker::ChooseConverter(bool library) {
 KivResult CPictureMaker::GetSample(KivVideoFormat format, KivPtr<IKivVideoSample>* out) {
     format.width &= ~1u;
     format.height &= ~1u;
+    return GetExactSample(format, out);
+}
+
+KivResult CPictureMaker::GetExactSample(const KivVideoFormat& format, KivPtr<IKivVideoSample>* out) {
     if (format.width == 0 || format.height == 0) return ZEL_E_INVALIDARG;
     KivPtr<IKivVideoSample> sample;
     m_pool->GetSample(&format, sample.Out(), true);
@@ -60,6 +64,14 @@ KivResult CPictureMaker::GetSample(KivVideoFormat format, KivPtr<IKivVideoSample
     if (!sample || !KivHasPlanes(KivViewSample(sample.Get()))) return ZEL_E_OUTOFMEMORY;
     *out = std::move(sample);
     return ZEL_S_OK;
+}
+
+KivResult CPictureMaker::Copy(const KivPictureView& from, const KivVideoFormat& format,
+                              KivPtr<IKivVideoSample>* out) {
+    if (!KivHasPlanes(from)) return ZEL_E_INVALIDARG;
+    const KivResult result = GetExactSample(format, out);
+    if (result == ZEL_S_OK) KivCopyPicture(from, KivViewSample(out->Get()));
+    return result;
 }
 
 KivResult CPictureMaker::Make(const KivPictureView& from, KivVideoFormat format, KivPtr<IKivVideoSample>* out) {

@@ -21,6 +21,8 @@ public:
     // The format's size is that of the new picture, made even. ZEL_E_OUTOFMEMORY: the pool has none.
     KivResult GetSample(KivVideoFormat format, KivPtr<IKivVideoSample>* out);
 
+    // The same picture, odd sides too. The format is the view's own.
+    KivResult Copy(const KivPictureView& from, const KivVideoFormat& format, KivPtr<IKivVideoSample>* out);
     // A picture of the format's type, and of the view's even size. All else that the format says goes with it.
     KivResult Make(const KivPictureView& from, KivVideoFormat format, KivPtr<IKivVideoSample>* out);
     // The same, turned clockwise: I420, whatever the format says, but for 32-bit pictures that are to stay so.
@@ -28,6 +30,7 @@ public:
                    KivPtr<IKivVideoSample>* out);
 
 private:
+    KivResult GetExactSample(const KivVideoFormat& format, KivPtr<IKivVideoSample>* out);
     KivResult TurnPacked(const KivPictureView& from, KivVideoFormat format, uint32_t angle,
                          KivPtr<IKivVideoSample>* out);
 

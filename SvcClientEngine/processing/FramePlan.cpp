@@ -103,7 +103,7 @@ KivResult PlanFrame(KivPictureSize picture, const FrameWishes& wishes, FramePlan
     *plan = PlanWhole(picture);
     switch (method) {
         case KIV_RESIZE_NONE:
-            if (upright && !has_aspect) return ZEL_E_NOTIMPL;
+            if (upright && !has_aspect && !wishes.keeps_type) return ZEL_E_NOTIMPL;
             break;
         case KIV_RESIZE_CROP:
             if (!has_aspect) return ZEL_E_NOTIMPL;

@@ -31,7 +31,7 @@ struct ProcessingSettings {
 
 struct ToldGeometry {
     std::optional<KivOutputGeometry> geometry;  // that the host has accepted
-    uint32_t changes = 0;                       // after which it is told again
+    uint32_t changes = 0;                       // of what it is told, and of what makes it told again
 };
 
 }  // namespace torva

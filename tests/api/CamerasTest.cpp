@@ -189,8 +189,12 @@ TEST_P(CamerasTest, MayCloseAfterTheLibrarysEnd) {
         ASSERT_EQ(cameras.size(), 1u);
         Engine engine;
         ASSERT_EQ(TorvaKivCreateVideoCapEngine(cameras[0].Get(), &kWanted, nullptr, engine.Out()), ZEL_S_OK);
+        const KivPtr listener(new Listener);
+        engine->AppendVideoDeliverer(listener.Get());
         engine->Start(false);
         engine.Reset();
+        listener->AddRef();
+        EXPECT_EQ(listener->Release(), 1u) << "its consumers are free, whatever still closes";
         cameras.clear();
         EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK) << "the camera still closes";
         EXPECT_EQ(TorvaKivInit(1), ZEL_S_OK);

@@ -101,6 +101,9 @@ TEST_F(DeliveryTest, AreRefusedUntilTheirShapeIsKnown) {
     Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_FIT_VERTICAL_FRAME, 1);
     m_pipeline->DeliverImage(GetSample(zel::ZelI420, 48, 64).Get());
     EXPECT_FALSE(m_pictures->Take());
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_AV1RGBENCODING, 1);  // gets no borders
+    m_pipeline->DeliverImage(GetSample(zel::ZelBGRA32, 48, 64).Get());
+    EXPECT_TRUE(m_pictures->Take());
 
     const OwnedPicture raw(zel::ZelI420, 64, 48);
     const VideoRawDataPack pack = raw.Pack(45);
@@ -118,6 +121,19 @@ TEST_F(DeliveryTest, AreTurnedByBothAngles) {
     const VideoRawDataPack pack = picture.Pack(90);
     m_pipeline->DeliverRawImage(&pack);
     Expect(kSmall[0], zel::ZelI420, 270);
+
+    // Only quarter turns count.
+    Choose(kSmall[0], zel::ZelI420, 45);
+    m_pipeline->DeliverRawImage(&pack);
+    Expect(kSmall[0], zel::ZelI420, 90);
+    Deliver(kSmall[0], zel::ZelNV12, 0, false, false);
+    Expect(kSmall[0], zel::ZelI420, 0);
+
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_RETOUCH, 1);
+    Set<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEO_ROTATION, 90);
+    m_pipeline->DeliverRawImage(&pack);
+    ASSERT_TRUE(m_pictures->Take());
+    EXPECT_EQ(m_sink.last, (KivOutputGeometry{48, 64, 48, 64}));
 }
 
 TEST_F(DeliveryTest, TellTheirGeometryUntilTheHostTakesIt) {
@@ -142,6 +158,21 @@ TEST_F(DeliveryTest, TellTheirGeometryUntilTheHostTakesIt) {
     m_sink.OnNote(nullptr);
     EXPECT_EQ(deliver(64), 1u);
     EXPECT_EQ(deliver(64), 0u);
+
+    // Another picture meanwhile, as from a second thread
+    m_sink.OnNote([&](const std::string&) {
+        m_sink.OnNote(nullptr);
+        m_pipeline->DeliverImage(GetSample(zel::ZelI420, 68, 48).Get());
+    });
+    EXPECT_EQ(deliver(66), 2u);
+    EXPECT_EQ(deliver(66), 1u);
+    EXPECT_EQ(deliver(66), 0u);
+
+    ProcessingSink other;
+    m_pipeline->SetNotifySink(&other);
+    EXPECT_EQ(deliver(66), 0u);
+    EXPECT_EQ(other.last, m_sink.last);
+    m_pipeline->SetNotifySink(&m_sink);
 }
 
 TEST_F(DeliveryTest, OfCamerasAllocateNothing) {

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "ColorPicture.h"
 #include "Filters.h"
 
 namespace kivtest {
@@ -178,11 +179,20 @@ TEST_F(OptionsTest, ImmersivePicturesAreNeitherTurnedNorCut) {
 }
 
 TEST_F(OptionsTest, TheFrameRateIsLimited) {
-    Set(*m_pipeline, KIV_PROCESSING_OPTION_FPS_FILTER, 10.0f);
-    for (uint32_t time = 1000; time < 3000; time += 20) {
+    for (uint32_t time = 1000; time < 2000; time += 10) {
         m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48, time).Get());
     }
-    EXPECT_NEAR(m_pictures->Count(), 20, 1);
+    EXPECT_NEAR(m_pictures->Count(), 30, 4);
+    const int before = m_pictures->Count();
+    Set(*m_pipeline, KIV_PROCESSING_OPTION_FPS_FILTER, 10.0f);
+    const OwnedPicture raw(zel::ZelI420, 64, 48);
+    VideoRawDataPack pack = raw.Pack();
+    for (uint32_t time = 3000; time < 5000; time += 20) {
+        pack.format.timestamp = time;
+        time % 100 < 50 ? m_pipeline->DeliverRawImage(&pack)
+                        : m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48, time).Get());
+    }
+    EXPECT_NEAR(m_pictures->Count() - before, 20, 1);
     for (const float rate : {-1.0f, NAN, INFINITY, 1e30f}) {
         Set(*m_pipeline, KIV_PROCESSING_OPTION_FPS_FILTER, rate);
         EXPECT_TRUE(Pass());
@@ -224,7 +234,20 @@ TEST_F(OptionsTest, FiltersSeePicturesAndHandThemBack) {
     EXPECT_EQ(second->sink, nullptr);
     EXPECT_TRUE(Pass());
     EXPECT_EQ(second->pictures, 1);
+
+    // Pictures that keep their type are shown to filters all the same.
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_AV1RGBENCODING, 1);
+    gesture->video_type = 0;
+    EXPECT_TRUE(Pass(zel::ZelBGRA32));
+    EXPECT_EQ(gesture->video_type, uint32_t{zel::ZelI420});
+    second->answer = ZEL_S_OK;
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_FACE_DETECT, 0);
+    SetParam(*m_pipeline, KIV_VIDEO_PROCESSING_PORTRAIT_AUX_FLAG, 1);
+    second->Take();
     attach_portrait(second.Get());
+    EXPECT_EQ(second->Take(), std::vector<std::string>{"11=1"});
+    EXPECT_TRUE(Pass(zel::ZelBGRA32));
+    EXPECT_EQ(second->pictures, 2);
     m_pipeline.Reset();
     EXPECT_EQ(second->sink, nullptr);
     second->AddRef();
@@ -261,6 +284,24 @@ TEST_F(OptionsTest, AnEndedPipelineLeavesItsHostAlone) {
     m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48).Get());
     EXPECT_EQ(m_pictures->Count(), 1);
     EXPECT_TRUE(m_sink.Take().empty());
+}
+
+// Also while its thread has a picture: the host may end what its consumers need.
+TEST_F(OptionsTest, AnEndedPipelineKeepsNoConsumer) {
+    const KivPtr<ProcessedPictures> next(new ProcessedPictures);
+    KivQuery<IKivVideoProvider>(m_pipeline.Get())->AppendVideoDeliverer(next.Get());
+    std::atomic<bool> entered{false};
+    m_pictures->on_picture = [&](IKivVideoSample*) {
+        entered = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    };
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_DETACH, 1);
+    m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48).Get());
+    while (!entered) std::this_thread::yield();
+    m_pipeline.Reset();
+    EXPECT_EQ(m_pictures->Count(), 1);
+    next->AddRef();
+    EXPECT_EQ(next->Release(), 1u);
 }
 
 TEST_F(OptionsTest, LightIsChangedByHandInItsOwnModeOnly) {
@@ -303,6 +344,10 @@ TEST_F(OptionsTest, RetouchingIsToldAndShows) {
     SetParam(*m_pipeline, KIV_VIDEO_PROCESSING_RETOUCH_LEVEL, 9);
     EXPECT_EQ(m_sink.Take(), std::vector<std::string>{"retouch"});
     EXPECT_GT(luma(), 100);
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_BRIGHTEN, 1);  // has to wait
+    EXPECT_GT(luma(), 100);
+    EXPECT_EQ(Get<KivProcessingStatistics>(*m_pipeline, KIV_PROCESSING_OPTION_STATISTICS).brighten[0], 0u);
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_BRIGHTEN, 0);
     Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_RETOUCH, 0);
     EXPECT_EQ(m_sink.Take(), std::vector<std::string>{"no retouch"});
     EXPECT_EQ(luma(), 90);
@@ -329,6 +374,12 @@ TEST_F(OptionsTest, StatisticsLeaveOthersFieldsAlone) {
     EXPECT_EQ(statistics.scene_changes, 0);
     EXPECT_GE(statistics.denoise_ms, 0);
     EXPECT_GE(Get<int32_t>(*m_pipeline, KIV_PROCESSING_OPTION_NOISE_LEVEL), 0);
+    EXPECT_TRUE(Pass());
+    EXPECT_EQ(m_sink.Count("scene"), 1);
+    SetParam(*m_pipeline, KIV_VIDEO_PROCESSING_SCENE_CHANGE_DETECTION, 0);
+    EXPECT_TRUE(Pass());
+    EXPECT_EQ(m_sink.Count("scene -1"), 1);
+    Get<int32_t>(*m_pipeline, KIV_PROCESSING_OPTION_NOISE_LEVEL);
     EXPECT_EQ(Get<int32_t>(*m_pipeline, KIV_PROCESSING_OPTION_NOISE_LEVEL), -1);
 }
 

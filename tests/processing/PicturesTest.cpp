@@ -179,7 +179,10 @@ TEST_F(PicturesTest, AreToldRightInEverySize) {
             const VideoRawDataPack pack = raw.Pack(any(0, 3) * 90);
             m_pipeline->DeliverRawImage(&pack);
         } else {
-            m_pipeline->DeliverImage(GetSample(type, width, height).Get());
+            const auto sample = GetSample(type, width, height);
+            const KivRect face{0, 0, 8, 8};
+            if (any(0, 1)) sample->SetRectListA(&face, 1, 0);
+            m_pipeline->DeliverImage(sample.Get());
         }
         const auto delivered = m_pictures->Take();
         if (!delivered) {

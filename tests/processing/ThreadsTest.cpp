@@ -83,16 +83,14 @@ protected:
     enum Ending { kUnderTheLock, kInsideAConsumer, kInsideANotice, kEndings };
 
     void Run(uint32_t seed, Ending ending) {
-        const auto kept = std::make_shared<BusyHost>();
-        BusyHost& host = *kept;
+        BusyHost& host = *m_hosts.emplace_back(std::make_unique<BusyHost>());
         const KivPtr<ProcessedPictures> consumer(new ProcessedPictures);
         const int last = static_cast<int>(10 + seed % 40);
-        // A consumer may still get a picture when its pipeline has ended, and keeps what it needs.
-        consumer->on_picture = [kept, last, ending](IKivVideoSample*) {
-            const std::lock_guard guard(kept->lock);
-            if (++kept->pictures >= last && ending == kInsideAConsumer) kept->End();
+        consumer->on_picture = [&host, last, ending](IKivVideoSample*) {
+            const std::lock_guard guard(host.lock);
+            if (++host.pictures >= last && ending == kInsideAConsumer) host.End();
         };
-        host.sink.OnNote([&](const std::string&) {
+        host.sink.OnNote([&host, last, ending](const std::string&) {
             const std::lock_guard guard(host.lock);
             if (host.pictures >= last && ending == kInsideANotice) host.End();
         });
@@ -125,6 +123,8 @@ protected:
         done = true;
         filter.join();
     }
+
+    std::vector<std::unique_ptr<BusyHost>> m_hosts;  // the call that a pipeline ended in may still run
 };
 
 TEST_F(ProcessingThreadsTest, PipelinesEndAtAnyMoment) {
