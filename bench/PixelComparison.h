@@ -43,6 +43,7 @@ inline void Compare(benchmark::State& state, size_t bytes, const Work& ours, con
     }
     state.counters["kivvp_us"] = best[0];
     state.counters["memcpy_us"] = best[2];
+    state.counters["copies"] = best[0] / best[2];
     if (libyuv) {
         state.counters["libyuv_us"] = best[1];
         state.counters["ratio"] = best[0] / best[1];

@@ -58,7 +58,6 @@ void Process(benchmark::State& state, const Step& step) {
                 allocations += GetAllocationCount() - before;
             },
             {});
-    state.counters["copies"] = state.counters["kivvp_us"] / state.counters["memcpy_us"];
     state.counters["allocations"] = static_cast<double>(allocations);
 }
 
@@ -80,6 +79,8 @@ BENCHMARK_CAPTURE(Process, BoostedAutomatically,
                   Step{.option = KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, .value = 1, .size = 4});
 BENCHMARK_CAPTURE(Process, BoostedManually,
                   Step{.option = KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, .value = 2, .size = 4});
+BENCHMARK_CAPTURE(Process, AdjustedContrast,
+                  Step{.option = KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, .value = 1});
 BENCHMARK_CAPTURE(Process, Converted, Step{.option = KIV_PROCESSING_OPTION_EXTERNAL_VP, .value = 1});
 
 }  // namespace

@@ -1,6 +1,4 @@
-// What the processing stages take of a picture of 1280x720, beside a plain copy of it.
-
-#include <benchmark/benchmark.h>
+// What the processing stages take of a picture of 1280x720, in plain copies of one.
 
 #include "CKivVideoBrightenFilter.h"
 #include "CKivVideoRetouchFilter.h"
@@ -8,12 +6,13 @@
 #include "KivVideoProcess.h"
 #include "MakeAllocator.h"
 #include "MovingPicture.h"
+#include "PixelComparison.h"
 
 namespace {
 
 using namespace torva;
 
-constexpr uint32_t kWidth = 1280, kHeight = 720;
+constexpr uint32_t kWidth = 1280, kHeight = 720, kBytes = kWidth * kHeight * 3 / 2;
 
 // Pictures of a camera, one after the other, each in a sample of its own.
 class Camera {
@@ -57,7 +56,7 @@ private:
 
 void Copy(benchmark::State& state) {
     Camera camera;
-    for (auto _ : state) camera.Copy();
+    Compare(state, kBytes, [&] { camera.Copy(); }, {});
 }
 
 // With the copy that the stages write into.
@@ -65,28 +64,26 @@ void RunStages(benchmark::State& state, const KivStageSettings& settings) {
     Camera camera;
     const KivVideoProcessPtr library = KivCreateVideoProcess(nullptr);
     CPictureStages stages(camera.Pool(), library.get(), nullptr);
-    for (auto _ : state) {
+    const Work process = [&] {
         KivPtr<IKivVideoSample> picture = camera.Copy();
         stages.Process(picture, settings, nullptr);
-    }
+    };
+    Compare(state, kBytes, process, {});
 }
 
 void Retouch(benchmark::State& state) {
     Camera camera;
     CKivVideoRetouchFilter filter(camera.Pool());
     filter.Init();
-    for (auto _ : state) filter.Process(camera.Next());
+    Compare(state, kBytes, [&] { filter.Process(camera.Next()); }, {});
 }
 
-BENCHMARK(Copy)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(RunStages, Denoise, KivStageSettings{.denoise = true})->Unit(benchmark::kMicrosecond);
+BENCHMARK(Copy);
+BENCHMARK_CAPTURE(RunStages, Denoise, KivStageSettings{.denoise = true});
 BENCHMARK_CAPTURE(RunStages, DenoiseAndSceneChange,
-                  KivStageSettings{.denoise = true, .detect_scene_change = true})
-    ->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(RunStages, AutomaticBoosting, KivStageSettings{.boosting_mode = 1})
-    ->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(RunStages, AdjustContrast, KivStageSettings{.adjust_contrast = true})
-    ->Unit(benchmark::kMicrosecond);
-BENCHMARK(Retouch)->Unit(benchmark::kMicrosecond);
+                  KivStageSettings{.denoise = true, .detect_scene_change = true});
+BENCHMARK_CAPTURE(RunStages, AutomaticBoosting, KivStageSettings{.boosting_mode = 1});
+BENCHMARK_CAPTURE(RunStages, AdjustContrast, KivStageSettings{.adjust_contrast = true});
+BENCHMARK(Retouch);
 
 }  // namespace

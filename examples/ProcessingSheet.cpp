@@ -155,32 +155,34 @@ private:
 constexpr uint8_t kOn = 1, kOff = 0;
 
 void AddNoisy(Sheet& sheet, const kivtest::Picture& scene) {
-    for (const int noise : {4, 10}) {
-        sheet.Add("NOISE " + std::to_string(noise), Pipeline().Run(scene, noise));
-        sheet.Add("DENOISED", Pipeline().Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff).Run(scene, noise));
+    constexpr std::pair<const char*, int> kNoises[] = {{"SOME NOISE", 4}, {"MUCH NOISE", 10}};
+    for (const auto& [caption, noise] : kNoises) {
+        sheet.Add(caption, Pipeline().Run(scene, noise));
+        sheet.Add("THE SAME DENOISED",
+                  Pipeline().Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff).Run(scene, noise));
     }
 }
 
 void AddDark(Sheet& sheet, const kivtest::Picture& scene) {
     const kivtest::Picture dark = kivtest::Dim(scene, 0.2);
-    sheet.Add("DARK", Pipeline().Run(dark, 2));
-    sheet.Add("AUTOMATIC BOOSTING AND DENOISED", Pipeline()
-                                                     .Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff)
-                                                     .Set(KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 1u)
-                                                     .Run(dark, 2));
+    sheet.Add("A DARK ROOM", Pipeline().Run(dark, 2));
+    sheet.Add("BOOSTED AUTOMATICALLY AND DENOISED", Pipeline()
+                                                        .Set(KIV_PROCESSING_OPTION_DISABLE_DENOISE, kOff)
+                                                        .Set(KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 1u)
+                                                        .Run(dark, 2));
     Pipeline brightened;
     brightened.Set(KIV_PROCESSING_OPTION_BRIGHTEN, kOn);
     sheet.Add("BRIGHTENED AUTOMATICALLY", brightened.Run(dark, 2));
     brightened.SetParam(KIV_VIDEO_PROCESSING_BRIGHTEN_AUTOMATIC, 0);
     brightened.SetParam(KIV_VIDEO_PROCESSING_BRIGHTEN_LEVEL, 5);
-    sheet.Add("BRIGHTENED BY LEVEL 5", brightened.Run(dark, 2));
+    sheet.Add("BRIGHTENED BY LEVEL 5 OF 9", brightened.Run(dark, 2));
 }
 
 void AddAdjusted(Sheet& sheet, const kivtest::Picture& scene) {
-    sheet.Add("AS IT IS", Pipeline().Run(scene, 0));
-    sheet.Add("ADJUSTED CONTRAST",
+    sheet.Add("A GOOD PICTURE", Pipeline().Run(scene, 0));
+    sheet.Add("WITH ADJUSTED CONTRAST",
               Pipeline().Set(KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, kOn).Run(scene, 0));
-    sheet.Add("BRIGHTNESS 60 SATURATION 80",
+    sheet.Add("BOOSTED BY HAND TO BRIGHTNESS 60 AND SATURATION 80",
               Pipeline()
                   .Set(KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 2u)
                   .SetParam(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS, 60)
@@ -189,19 +191,26 @@ void AddAdjusted(Sheet& sheet, const kivtest::Picture& scene) {
     sheet.Add("RETOUCHED", Pipeline().Set(KIV_PROCESSING_OPTION_RETOUCH, kOn).Run(scene, 0));
 }
 
-// As a phone gives its pictures: lying on their side, with the angle beside them.
+KivPtr<IKivVideoSample> Turn(const KivPictureView& picture, uint32_t angle) {
+    VideoRawDataPack pack{
+        .format = {.video_type = zel::ZelI420, .width = picture.width, .height = picture.height},
+        .rotation = angle,
+        .data_length = 1};
+    std::copy_n(picture.planes, 3, pack.planes);
+    std::copy_n(picture.strides, 3, pack.strides);
+    return Pipeline().Run(pack);
+}
+
+// Cameras that hang or are held otherwise say so beside each picture.
 void AddTurned(Sheet& sheet, const kivtest::Picture& scene) {
-    constexpr uint32_t kSide = 120;
+    constexpr uint32_t kLeft = 94, kSide = 122;
     kivtest::Picture copy = scene;
-    const KivPictureView part = KivCutPicture(View(copy), 48, 20, kHeight, kSide);
-    VideoRawDataPack pack{.format = {.video_type = zel::ZelI420, .width = part.width, .height = part.height},
-                          .data_length = 1};
-    std::copy_n(part.planes, 3, pack.planes);
-    std::copy_n(part.strides, 3, pack.strides);
-    for (const uint32_t angle : {0u, 90u, 180u, 270u}) {
-        pack.rotation = angle;
-        sheet.Add("TURNED BY " + std::to_string(angle), Pipeline().Run(pack));
-    }
+    const KivPictureView whole = View(copy), upright = KivCutPicture(whole, kLeft, 0, kSide, kHeight);
+    const KivPtr<IKivVideoSample> lying = Turn(upright, 270), upside_down = Turn(whole, 180);
+    sheet.Add("FROM A PHONE THAT IS HELD UPRIGHT", lying);
+    sheet.Add("TURNED BY 90 DEGREES", Turn(KivViewSample(lying.Get()), 90));
+    sheet.Add("FROM A CAMERA THAT HANGS UPSIDE DOWN", upside_down);
+    sheet.Add("TURNED BY 180 DEGREES", Turn(KivViewSample(upside_down.Get()), 180));
 }
 
 }  // namespace

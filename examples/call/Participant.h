@@ -4,6 +4,8 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "IKivVideoProcessing.h"
+#include "IKivVideoProvider.h"
 #include "KivClient.h"
 #include "PictureSource.h"
 #include "RtpLink.h"
@@ -61,6 +63,7 @@ public:
         : m_shows(shows), m_outgoing(outgoing), m_incoming(incoming) {
         Check(TorvaKivCreateEngine(m_engine.Out()));
         Check(m_engine->CreateVideoSourceChannel(kSendId, 0, m_shows.GetType(), nullptr, m_source.Out()));
+        m_way_out = m_source;
         torva::KivSourceInfo info{m_shows.GetType(), PictureSource::kWidth, PictureSource::kHeight,
                                   PictureSource::kFrameRate};
         Check(m_source->SetParams(torva::KIV_SOURCE_INFO, nullptr, &info, sizeof(info)));
@@ -70,6 +73,7 @@ public:
         uplink.bandwidth = 4'000'000;  // as the RTP stack measures it
         Check(m_source->UpdateUpLinkStat(&uplink, 0));
         Check(m_source->SetRTPChannel(outgoing.Get()));
+        if (m_shows.GetType() == torva::KIV_SOURCE_VIDEO) ProcessPictures();
         Check(m_source->StartSend());
 
         Check(m_engine->CreateVideoListenChannel(kReceiveId, kDecodeOnThreads, zel::ZelI420,
@@ -119,7 +123,7 @@ public:
         if (const uint64_t number = now * PictureSource::kFrameRate / 1000; number != m_number) {
             m_number = number;
             const auto picture = m_shows.Take(number, static_cast<uint32_t>(now));
-            if (picture) m_source->DeliverImage(picture.Get());
+            if (picture) m_way_out->DeliverImage(picture.Get());
         }
         m_incoming->Run(now);
     }
@@ -131,6 +135,21 @@ private:
 
     static void Check(KivResult result) {
         if (result != ZEL_S_OK) throw std::runtime_error("the engine refused a call; its log says why");
+    }
+    // A camera's pictures pass a pipeline on their way to the send channel. It makes dark rooms brighter.
+    void ProcessPictures() {
+        KivPtr<torva::IKivVideoProcessing> pipeline;
+        Check(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, pipeline.Out(), false));
+        torva::KivVideoProcessParams params;
+        params.output = {
+            zel::ZelI420, PictureSource::kWidth, PictureSource::kHeight, PictureSource::kFrameRate, 0, 0, 0};
+        params.resize_method = torva::KIV_RESIZE_CROP;
+        Check(pipeline->SetProcessParams(&params));
+        const uint32_t automatic = 1;
+        Check(pipeline->SetOption(torva::KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, &automatic,
+                                  sizeof(automatic)));
+        Check(KivQuery<torva::IKivVideoProvider>(pipeline.Get())->AppendVideoDeliverer(m_source.Get()));
+        m_way_out = pipeline;
     }
     // What the engine tells of the incoming stream. A call of two needs only the first.
     KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t*) override {
@@ -157,5 +176,6 @@ private:
     VideoWindow m_window{PictureSource::kWidth, PictureSource::kHeight};
     KivPtr<torva::IKivEngine> m_engine;  // goes after its channels
     KivPtr<torva::IKivVideoSourceChannel> m_source;
+    KivPtr<torva::IKivVideoDeliverer> m_way_out;  // takes the pictures that are to be sent
     KivPtr<torva::IKivVideoListenChannel> m_listener;
 };

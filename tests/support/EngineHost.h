@@ -19,6 +19,15 @@ using namespace torva;
 // An RTP stack whose units arrive at once, in order and without loss.
 class DirectLink final : public IKivRtpChannel {
 public:
+    DirectLink() = default;
+    // A channel that ends while it sends gives it back a moment later, on a thread of the engine.
+    ~DirectLink() {
+        for (int i = 0; i < 10000 && references != 0; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    DirectLink(const DirectLink&) = delete;
+    DirectLink& operator=(const DirectLink&) = delete;
+
     uint32_t AddRef() override { return ++references; }
     uint32_t Release() override { return --references; }
     KivResult SendMediaData(const KivEncodedUnit* sent) override {
@@ -109,7 +118,7 @@ inline KivPtr<IKivVideoSample> MakeCameraPicture(IKivVideoSampleAllocator& pool,
 
 // Somebody with a window of that size watches the channel, over a good line.
 inline KivResult StartSending(IKivVideoSourceChannel& sender, IKivRtpChannel& rtp, uint32_t width = 320,
-                              uint32_t height = 180) {
+                              uint32_t height = 180, uint32_t bit_rate = 500'000) {
     KivSubscribedStreams streams{};
     streams.uNumStreams = 1;
     KivVideoEncCapability& viewer = streams.stStream[0];
@@ -117,7 +126,7 @@ inline KivResult StartSending(IKivVideoSourceChannel& sender, IKivRtpChannel& rt
     viewer.uMaxFS = (width + 15) / 16 * ((height + 15) / 16);
     viewer.uMaxMBPS = viewer.uMaxFS * 30;
     viewer.uMaxFPS = 30;
-    viewer.uMaxBitRate = 500'000;
+    viewer.uMaxBitRate = bit_rate;
     viewer.aVids[0] = 1;
     viewer.uNumVids = 1;
     const KivUplinkStat uplink{.host_words = {}, .bandwidth = 4'000'000, .reserved20 = 0, .byte_rate = 0};
