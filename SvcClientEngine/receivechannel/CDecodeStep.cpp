@@ -177,6 +177,7 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
         m_enlarger.SetBufferFill(static_cast<float>(buffer.GetFrameCount()) /
                                  static_cast<float>(std::max(buffer.GetMaxFrameCount(), 1u)));
         picture = DecodeNoRender(*decoder, frame);
+        buffer.OnConsumed(m_pictures.TakeConsumersTime());
         decoder->begun |= picture || info.key_frame;
         m_metadata.EndFrame(info.time_stamp);
     }
@@ -214,7 +215,7 @@ std::optional<CDecodeStep::Due> CDecodeStep::AskAVSyncer(KivVideoReceivingBuffer
                    ", bNTPTimeRecovered = ", info.ntp_time_recovered);
         frame.wait.logged = waited - waited % 500;
     }
-    const bool dropping = IsHidden(buffer.GetFrameCount() > 2 ? m_holds + 1 : 0);
+    const bool dropping = IsHidden(buffer.GetFrameCount() > 2 ? m_holds + 1 : 0) || buffer.IsOvertaken();
     if (!m_syncer.Call([=](IKivAVSyncer& syncer) { syncer.SetDropping(dropping); })) return {};
     uint32_t decision = 1;
     if (info.ntp_time_recovered && !m_syncer.Call([&](IKivAVSyncer& syncer) {
@@ -240,10 +241,11 @@ CDecodeStep::Due CDecodeStep::AVSync(KivVideoReceivingBuffer& buffer, CEncodedFr
     return ahead >= 26 ? Due::kLater : Due::kNow;
 }
 
-// Pictures that stay late are caught up with by hiding every other one.
+// Pictures that stay late are caught up with by hiding every other one, and all that slow consumers have no
+// time for.
 void CDecodeStep::UpdateAVSyncDrop(KivVideoReceivingBuffer& buffer, uint32_t decision) {
     m_holds = decision == 0 && buffer.GetFrameCount() > 2 ? m_holds + 1 : 0;
-    m_settings.hidden = IsHidden(m_holds);
+    m_settings.hidden = IsHidden(m_holds) || buffer.IsOvertaken();
     buffer.SetStallCount(m_holds);
     buffer.SetKeepDelivering(decision == 0);
 }

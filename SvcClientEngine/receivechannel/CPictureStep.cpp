@@ -205,7 +205,9 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
 void CPictureStep::Deliver(IKivVideoSample* picture) {
     const uint64_t start = timer_fact<tick_policy>::now();
     m_consumers.DoDeliverImage(picture);
-    m_delivery_us += timer_fact<tick_policy>::now() - start;
+    const uint64_t took = timer_fact<tick_policy>::now() - start;
+    m_consumers_us.fetch_add(took, std::memory_order_relaxed);
+    m_delivery_us += took;
     ++m_deliveries;
     const uint64_t now = KivNowMs();
     if (now - m_last_report < 30000 && !m_metrics.IsFirstPicture()) return;

@@ -42,6 +42,8 @@ public:
     Picture GetPicture();
     uint32_t GetLastRenderTimestamp() const { return m_last_shown; }
     uint32_t GetLastSoundTimestamp() const { return m_last_sound; }
+    // What the consumers took since the last call, in microseconds.
+    uint64_t TakeConsumersTime() { return m_consumers_us.exchange(0, std::memory_order_relaxed); }
 
     // IKivVideoDecoderSink
     KivResult OnDecoded(IKivVideoSample* sample, uint8_t with_errors) override;
@@ -82,6 +84,7 @@ private:
     CDelivererMgr m_consumers;
     std::atomic<uint32_t> m_last_shown{0};  // time stamps
     std::atomic<uint32_t> m_last_sound{0};
+    std::atomic<uint64_t> m_consumers_us{0};
 
     std::mutex m_mutex;  // guards the next three
     KivPtr<IKivVideoProvider> m_provider;

@@ -48,7 +48,7 @@ struct KivListenSettings {
     std::atomic<bool> has_decoder{false};
     std::atomic<uint32_t> csi{kUnknownCsi};
     std::atomic<bool> motion_content{false};
-    std::atomic<bool> hidden{false};       // decoded, but not shown, to catch up with the sound
+    std::atomic<bool> hidden{false};       // decoded, but not shown, to catch up
     std::atomic<uint32_t> relay_flags{0};  // of the last relayed unit
 
     zel::ZELIdentity Identity() const {

@@ -213,6 +213,78 @@ TEST_F(H264Decoder, MayBeGivenBackInsideItsSink) {
     }
 }
 
+// Does something in one of its calls, whichever that is.
+class ActingSink final : public SilentDecoderSink {
+public:
+    KivResult OnDecoded(IKivVideoSample*, uint8_t) override { return Count(); }
+    KivResult OnParsedNalUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint8_t) override {
+        return Count();
+    }
+    KivResult OnKeyFrameLost() override { return Count(); }
+    KivResult OnLTRMarking(const uint8_t*) override { return Count(); }
+    KivResult OnErrorConcealment() override { return Count(); }
+    KivResult OnDecodeContentChange(int32_t, uint32_t, uint32_t) override { return Count(); }
+    KivResult OnDecodedSize(const KivDecodedSize*) override { return Count(); }
+    KivResult SetSuperResSideData(uint64_t) override { return Count(); }
+    KivResult ApplySuperResolutionStrategy(const CodecPictureInfo*, uint8_t* const*, uint32_t*, uint32_t*,
+                                           VPPictureInfo*) override {
+        return Count();
+    }
+    KivResult OnDecodeColorInfo(const KivColorDescription*) override { return Count(); }
+
+    int calls = 0;
+    int acts_in = -1;
+    std::function<void()> act;
+
+private:
+    KivResult Count() {
+        if (calls++ == acts_in) act();
+        return ZEL_S_OK;
+    }
+};
+
+TEST_F(H264Decoder, MayBeEndedOrResetInsideItsSink) {
+    std::vector<AccessUnit> stream = MakeStream(6);
+    const AccessUnit key_picture = stream[0];
+    stream.erase(stream.begin() + 2);  // so that there is a loss to tell
+    enum { kEnd, kReset, kEndAndInit };
+    for (const uint32_t video_type : {uint32_t{zel::ZelI420}, kKivParseOnly}) {
+        for (const int what : {kEnd, kReset, kEndAndInit}) {
+            for (int call = 0, calls = 1; call < calls; ++call) {
+                SCOPED_TRACE(std::to_string(video_type) + " " + std::to_string(what) + " in call " +
+                             std::to_string(call));
+                ActingSink sink;
+                const KivPtr<IKivDecoder> decoder =
+                    KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+                        video_type, KIV_CODEC_H264, 0, &sink, MakeAllocator().Get(), 0));
+                if (call == 0) {
+                    for (const AccessUnit& unit : stream) Decode(*decoder, unit);
+                    calls = sink.calls;
+                    ASSERT_GT(calls, 5);
+                    decoder->Reset(video_type, KIV_CODEC_H264, 0);
+                    sink.calls = 0;
+                }
+                sink.acts_in = call;
+                sink.act = [&] {
+                    if (what == kReset) {
+                        EXPECT_EQ(decoder->Reset(video_type, KIV_CODEC_H264, 0), ZEL_S_OK);
+                        return;
+                    }
+                    decoder->Uninit();
+                    if (what == kEnd) return;
+                    EXPECT_EQ(decoder->Init(video_type, KIV_CODEC_H264, 0, &sink), ZEL_S_OK);
+                };
+                for (size_t i = 0; i < stream.size() && sink.calls <= call; ++i) Decode(*decoder, stream[i]);
+                EXPECT_EQ(sink.calls, call + 1);  // and none for the rest of that unit
+                const KivResult result = Decode(*decoder, key_picture);
+                EXPECT_EQ(result == ZEL_S_OK, what != kEnd);
+                EXPECT_EQ(sink.calls > call + 1, what != kEnd);
+            }
+        }
+    }
+    EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
+}
+
 TEST_F(H264Decoder, SurvivesTheFuzzersCorpus) {
     EXPECT_GE(KivFuzz::ReplayCorpus("H264DecoderFuzz", [](auto input, auto&&) { KivFuzz::DecodeH264(input); }),
               6u);

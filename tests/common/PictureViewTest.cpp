@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "CKivVideoSample.h"
 #include "ColorPicture.h"
 
 using namespace torva;
@@ -49,4 +50,68 @@ TEST(PictureView, CopiesRowsThatLieUpwards) {
     KivCopyPicture(KivViewPlanes(zel::ZelRGB24, 8, 6, last_row, up),
                    KivViewPlanes(zel::ZelRGB24, 8, 6, copy.planes, copy.strides));
     EXPECT_TRUE(Shows(copy, [](uint32_t x, uint32_t y) { return TestColor(x, 5 - y); }));
+}
+
+TEST(PictureView, WritesRowsThatLieUpwards) {
+    for (const uint32_t type : {uint32_t{zel::ZelRGB24}, uint32_t{zel::ZelI420}, uint32_t{zel::ZelNV12}}) {
+        SCOPED_TRACE(type);
+        OwnedPicture picture(type, 8, 6);
+        FillWithTestColors(picture);
+        OwnedPicture turned(type, 8, 6, 2), copy(type, 8, 6);
+        KivPictureView up = KivViewPlanes(type, 8, 6, turned.planes, turned.strides);
+        for (int i = 0; i < 3; ++i) {
+            if (!up.planes[i]) continue;
+            up.planes[i] += ptrdiff_t{up.strides[i]} * (i == 0 ? 5 : 2);
+            up.strides[i] = 0 - up.strides[i];
+        }
+        KivPaintAround(up, 0, 0, 0, 0);
+        KivCopyPicture(KivViewPlanes(type, 8, 6, picture.planes, picture.strides), up);
+        KivCopyPicture(up, KivViewPlanes(type, 8, 6, copy.planes, copy.strides));
+        EXPECT_TRUE(Shows(copy, [](uint32_t x, uint32_t y) { return TestColor(x, y); }));
+        EXPECT_TRUE(Shows(turned, [](uint32_t x, uint32_t y) { return TestColor(x, 5 - y); }));
+    }
+}
+
+namespace {
+
+// A host's sample whose rows lie upwards from the given one.
+class UpwardSample final : public CKivVideoSample {
+public:
+    explicit UpwardSample(uint32_t first_row) : CKivVideoSample(64, nullptr), m_first_row(first_row) {
+        const KivVideoFormatEx format{.format = {.video_type = zel::ZelRGB24, .width = 8, .height = 6}};
+        EXPECT_TRUE(Prepare(format, 6 * kPitch));
+        SetVideoFormat(&format.format);
+    }
+    KivResult SetVideoFormat(const KivVideoFormat* format) override {
+        GetBufferPointer(&m_layout.data);
+        m_layout.format = *format;
+        m_layout.planar = 0;
+        m_layout.data += m_first_row * kPitch;
+        m_layout.pitch = 0 - kPitch;
+        return ZEL_S_OK;
+    }
+
+private:
+    static constexpr uint32_t kPitch = 24;
+    void OnLastRelease() override { delete this; }
+    const uint32_t m_first_row;
+};
+
+}  // namespace
+
+TEST(PictureView, FillsSamplesWhoseRowsLieUpwards) {
+    OwnedPicture picture(zel::ZelRGB24, 8, 6);
+    FillWithTestColors(picture);
+    VideoRawDataPack pack = picture.Pack();
+    const KivPtr<UpwardSample> sample(new UpwardSample(5));
+    ASSERT_EQ(CopyRawDataToSample(sample.Get(), &pack), ZEL_S_OK);
+    uint32_t length = 0;
+    sample->GetDataLength(&length);
+    EXPECT_EQ(length, 8u * 6 * 3);
+    const OwnedPicture copy(zel::ZelRGB24, 8, 6);
+    KivCopyPicture(KivViewSample(sample.Get()), KivViewPlanes(copy.type, 8, 6, copy.planes, copy.strides));
+    EXPECT_TRUE(Shows(copy, [](uint32_t x, uint32_t y) { return TestColor(x, y); }));
+
+    const KivPtr<UpwardSample> outside(new UpwardSample(4));
+    EXPECT_EQ(CopyRawDataToSample(outside.Get(), &pack), ZEL_E_OUTOFMEMORY);
 }

@@ -147,6 +147,46 @@ TEST_F(BufferDrop, CatchesUpWhenTheThreadComesLate) {
     EXPECT_EQ(TakeReceived(), "5 ");
 }
 
+// Where decoding alone takes longer than the stream, leaving out pictures doesn't help: some have to be shown.
+TEST_F(BufferDrop, LeavesOutPicturesOnlyForASlowConsumer) {
+    for (const uint64_t consumer_ms : {0, 60}) {
+        SCOPED_TRACE(consumer_ms);
+        KivTesting::SetTime(1'000'000);
+        uint64_t last = 1000, longest_gap = 0;
+        uint32_t fed = 0, shown = 0, overtaken = 0;
+        std::shared_ptr<KivVideoReceivingBuffer> buffer;
+        const auto feed = [&] {
+            for (; fed < 300 && 1000 + fed * 33 <= KivNowMs(); ++fed) {
+                KivPacketNode node = MakeUnit(fed);
+                node.frame.key_frame = true;
+                buffer->ProcPacket(node);
+            }
+        };
+        const auto take = [&](uint64_t ms) {
+            KivTesting::SetTime((KivNowMs() + ms) * 1000);
+            feed();
+        };
+        buffer = Make();
+        m_on_call = [&](KivVideoReceivingBuffer& from, CEncodedFrame&) {
+            const bool leaves_out = from.IsOvertaken();
+            take(40);
+            overtaken += leaves_out;
+            if (leaves_out) return;
+            ++shown;
+            longest_gap = std::max(longest_gap, KivNowMs() - std::exchange(last, KivNowMs()));
+            take(consumer_ms);
+            from.OnConsumed(consumer_ms * 1000);
+        };
+        while (fed < 300) {
+            feed();
+            KivTesting::AdvanceTime(5000);
+        }
+        EXPECT_LE(longest_gap, 400u);
+        EXPECT_EQ(overtaken != 0, consumer_ms != 0);
+        EXPECT_GT(shown, 30u);
+    }
+}
+
 TEST_F(BufferDrop, GivesBackMemoryAfterABurst) {
     KivTesting::KeepLog(2);
     const auto buffer = Make();

@@ -17,7 +17,8 @@ enum KivDecoderValue : uint32_t {
 };
 
 // What the decoders on the H.264 library share. Their lock is held during each call, the sink's calls included.
-// A sink may set options there and give back the last reference, but not reset or end the decoder.
+// A sink may do all with the decoder there, also end or reset it and give back the last reference; of the unit
+// in work it hears no more then.
 class CKivCodecDecoderBase : public CPnUnknown<IKivDecoder> {
 public:
     KivResult GetOption(uint32_t option, void* value) override;
@@ -34,6 +35,13 @@ protected:
     explicit CKivCodecDecoderBase(IKivVideoSampleAllocator* allocator) : m_pSampleAllocator(allocator) {}
 
     KivResult CheckInput(const uint8_t* data, int32_t length) const;
+    // Calls the sink, unless it has ended or reset the decoder while this unit is in work. False: it has.
+    template <class... Parameters, class... Arguments>
+    bool Tell(KivResult (IKivVideoDecoderSink::*call)(Parameters...), Arguments... arguments) {
+        if (m_pDecoder.IsReplaced()) return false;
+        (m_pSink->*call)(arguments...);
+        return !m_pDecoder.IsReplaced();
+    }
 
     CKoMutexThreadRecursive m_Lock;  // guards everything but the atomics
     CKivCodecDecoderHolder m_pDecoder;

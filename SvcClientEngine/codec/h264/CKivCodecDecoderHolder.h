@@ -15,7 +15,28 @@ public:
     ~CKivCodecDecoderHolder() { Destroy(); }
 
     KivResult Create();  // ZEL_E_OUTOFMEMORY: the library was not even tried
-    int32_t Destroy();   // what the decoder's Close answered
+    int32_t Destroy();   // what the decoder's Close answered; 0 while it is in use
+    // Keeps the decoder for a call during which others may destroy it, or make another one in its place.
+    class Use {
+    public:
+        explicit Use(CKivCodecDecoderHolder& holder)
+            : m_holder(holder), m_decoder(holder.m_decoder), m_outer(std::exchange(holder.m_use, this)) {}
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+        ~Use();
+
+    private:
+        friend class CKivCodecDecoderHolder;
+
+        CKivCodecDecoderHolder& m_holder;
+        CodecDecoder* const m_decoder;
+        Use* const m_outer;  // the call in which this one is made
+        // Once it was destroyed:
+        CKivModuleUse m_library{KivDecodeModule()};
+        BrovDestroyDecoderProc m_destroy = nullptr;
+    };
+    // The decoder in use is no longer the one that is held.
+    bool IsReplaced() const { return m_use && m_use->m_decoder != m_decoder; }
     CodecDecoder* Get() const { return m_decoder; }
     const void* DestroyEntry() const { return reinterpret_cast<const void*>(m_destroy); }  // for log lines
     CodecDecoder* operator->() const { return m_decoder; }
@@ -24,6 +45,7 @@ public:
 private:
     CKivModuleUse m_library{KivDecodeModule()};
     CodecDecoder* m_decoder = nullptr;
+    Use* m_use = nullptr;  // the innermost
     BrovDestroyDecoderProc m_destroy = nullptr;
 };
 

@@ -148,6 +148,7 @@ KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* da
     const KivPtr<IKivDecoder> self(this);  // until the lock is free
     Guard guard(m_Lock);
     if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
+    const CKivCodecDecoderHolder::Use use(m_pDecoder);
 
     m_Info = {};
     m_Info.input_time_stamp = time_stamp;
@@ -156,8 +157,8 @@ KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* da
     OutputPicture(time_stamp, first_state != 0);
 
     // The flushing pass hands out what the first one decoded.
-    const int32_t second_state = RunPass(nullptr, 0);
-    TrackErrors(first_state, second_state, time_stamp, length);
+    const int32_t second_state = m_pDecoder.IsReplaced() ? 0 : RunPass(nullptr, 0);
+    if (!m_pDecoder.IsReplaced()) TrackErrors(first_state, second_state, time_stamp, length);
     LTRRecoveryRequest(second_state);
     LTRMarkFeedback(second_state);
     OutputPicture(time_stamp, second_state != 0);
@@ -169,8 +170,8 @@ KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* da
 
 int32_t CKivH264SvcDecoder::RunPass(const uint8_t* data, int32_t length) {
     const int32_t state = m_pDecoder->DecodeFrame2(data, length, m_Planes, &m_Info);
-    if (state != 0 && m_Info.status == 1) m_pSink->OnErrorConcealment();
-    if (state & CODEC_STATE_DATA_NOT_SUPPORTED) m_pSink->OnDataNotSupported();
+    if (state != 0 && m_Info.status == 1) Tell(&IKivVideoDecoderSink::OnErrorConcealment);
+    if (state & CODEC_STATE_DATA_NOT_SUPPORTED) Tell(&IKivVideoDecoderSink::OnDataNotSupported);
     return state;
 }
 
@@ -193,7 +194,7 @@ void CKivH264SvcDecoder::TrackErrors(int32_t first_state, int32_t second_state, 
 }
 
 void CKivH264SvcDecoder::LTRRecoveryRequest(int32_t state) {
-    if (IsKeyFrameLost(state)) m_pSink->OnKeyFrameLost();
+    if (!m_pDecoder.IsReplaced() && IsKeyFrameLost(state)) Tell(&IKivVideoDecoderSink::OnKeyFrameLost);
 }
 
 bool CKivH264SvcDecoder::IsKeyFrameLost(int32_t state) {
@@ -223,7 +224,7 @@ bool CKivH264SvcDecoder::IsScalableKeyFrameLost(int32_t state) {
 }
 
 void CKivH264SvcDecoder::LTRMarkFeedback(int32_t state) {
-    if (Get<uint32_t>(DECODER_OPTION_LTR_MARKING_FLAG) == 0) return;
+    if (m_pDecoder.IsReplaced() || Get<uint32_t>(DECODER_OPTION_LTR_MARKING_FLAG) == 0) return;
     CKivFBMsgLTRMark mark;
     mark.nFeedback_type = state == 0 ? 4 : 5;
     mark.nIDR_pic_id = Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID);
@@ -233,7 +234,7 @@ void CKivH264SvcDecoder::LTRMarkFeedback(int32_t state) {
     const uint8_t* message = nullptr;
     uint32_t length = 0;
     mark.Serialize(&message, &length);
-    m_pSink->OnLTRMarking(message);
+    Tell(&IKivVideoDecoderSink::OnLTRMarking, message);
 }
 
 void CKivH264SvcDecoder::KivDecodeContentTypeCallback(void* context, uint32_t content_type) {
@@ -245,8 +246,8 @@ void CKivH264SvcDecoder::KivDecodeContentTypeCallback(void* context, uint32_t co
     if (old_type == static_cast<int32_t>(content_type)) return;
     KivLog(2, "CKivH264SvcDecoder::KivDecodeContentTypeCallback, type changed from ", old_type, " to ",
            content_type);
-    const auto* decoder = static_cast<CKivH264SvcDecoder*>(context);
-    decoder->m_pSink->OnDecodeContentChange(
+    static_cast<CKivH264SvcDecoder*>(context)->Tell(
+        &IKivVideoDecoderSink::OnDecodeContentChange,
         content_type < kFirstSharpContent ? kContentMotion : kContentSharpness, 0, 0);
 }
 

@@ -50,7 +50,7 @@ private:
     static void KivDecodeContentTypeCallback(void* context, uint32_t content_type);
 
     KivResult OutputPicture(uint32_t time_stamp, bool with_errors);
-    void ReportColor();
+    bool ReportColor();
     void DumpTimes(uint32_t time_stamp);
 
     template <class T>

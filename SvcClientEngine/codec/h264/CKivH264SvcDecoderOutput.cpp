@@ -43,10 +43,9 @@ KivPictureView ViewI420(uint8_t* const planes[3], int32_t luma_stride, int32_t c
 }  // namespace
 
 KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_errors) {
-    if (m_Info.status != 1 || !m_Planes[0]) return ZEL_E_FAIL;
+    if (m_pDecoder.IsReplaced() || m_Info.status != 1 || !m_Planes[0]) return ZEL_E_FAIL;
     const KivDecodedSize decoded{static_cast<uint32_t>(m_Info.width), static_cast<uint32_t>(m_Info.height)};
-    m_pSink->OnDecodedSize(&decoded);
-    ReportColor();
+    if (!Tell(&IKivVideoDecoderSink::OnDecodedSize, &decoded) || !ReportColor()) return ZEL_E_FAIL;
     DumpTimes(time_stamp);
 
     const uint32_t video_type = KivPixelFormatToVideoType(m_iColorSpace);
@@ -61,9 +60,11 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
     if (video_type == zel::ZelI420) {
         uint64_t side_data = 0;
         if (m_pDecoder->GetParam(DECODER_OPTION_SIDE_DATA, &side_data) == 0)
-            m_pSink->SetSuperResSideData(side_data);
-        m_pSink->ApplySuperResolutionStrategy(&m_Info, m_Planes, &format.width, &format.height,
-                                              &m_KivSrPictureRecord);
+            Tell(&IKivVideoDecoderSink::SetSuperResSideData, side_data);
+        if (!Tell(&IKivVideoDecoderSink::ApplySuperResolutionStrategy, &m_Info, m_Planes, &format.width,
+                  &format.height, &m_KivSrPictureRecord)) {
+            return ZEL_E_FAIL;
+        }
         if (format.width != decoded.width || format.height != decoded.height) {
             const VPPictureInfo& larger = m_KivSrPictureRecord;
             picture = ViewI420(larger.planes, larger.strides[0], larger.strides[1], larger);
@@ -86,14 +87,15 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
         const KivSampleExtInfo info{extension.frame_num, extension.idr_pic_id, extension.key_picture, {}};
         sample->SetExtInfo(&info);
     }
-    m_pSink->OnDecoded(sample.Get(), with_errors);
+    Tell(&IKivVideoDecoderSink::OnDecoded, sample.Get(), with_errors);
     return ZEL_S_OK;
 }
 
-void CKivH264SvcDecoder::ReportColor() {
+// False: the sink has ended the decoder.
+bool CKivH264SvcDecoder::ReportColor() {
     constexpr uint8_t unspecified = 2;
     CodecVideoSignal signal{};
-    if (m_pDecoder->GetParam(DECODER_OPTION_VIDEO_SIGNAL, &signal) != 0 || !signal.present) return;
+    if (m_pDecoder->GetParam(DECODER_OPTION_VIDEO_SIGNAL, &signal) != 0 || !signal.present) return true;
     KivColorDescription color{signal.present, signal.full_range, signal.colour_description_present,
                               unspecified,    unspecified,       unspecified};
     if (signal.colour_description_present) {
@@ -101,7 +103,7 @@ void CKivH264SvcDecoder::ReportColor() {
         color.transfer = static_cast<uint8_t>(signal.transfer_characteristics);
         color.matrix = static_cast<uint8_t>(signal.matrix_coefficients);
     }
-    m_pSink->OnDecodeColorInfo(&color);
+    return Tell(&IKivVideoDecoderSink::OnDecodeColorInfo, &color);
 }
 
 void CKivH264SvcDecoder::DumpTimes(uint32_t time_stamp) {

@@ -113,6 +113,7 @@ KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* dat
     const KivPtr<IKivDecoder> self(this);  // until the lock is free
     Guard guard(m_Lock);
     if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
+    const CKivCodecDecoderHolder::Use use(m_pDecoder);
 
     CodecParseInfo info{};
     info.input_time_stamp = time_stamp;
@@ -137,7 +138,8 @@ KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* dat
     for (int32_t i = 0; i < info.nal_count; ++i) {
         const auto unit_length = static_cast<uint32_t>(info.nal_lengths[i]);
         KivLog(4, "CKivH264SvcParser::DecodeFrame, OnDecoded timestamp=", output_time, ", len=", unit_length);
-        m_pSink->OnParsedNalUnit(&format, unit, unit_length, i == info.nal_count - 1);
+        if (!Tell(&IKivVideoDecoderSink::OnParsedNalUnit, &format, unit, unit_length, i == info.nal_count - 1))
+            break;
         unit += unit_length;
     }
     if (units_out) *units_out = 1;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
+#include <span>
 
 #include "KivPictureLayout.h"
 
@@ -23,6 +25,26 @@ PlaneShapes GetShapes(uint32_t video_type, uint32_t width, uint32_t height) {
                            : PlaneShape{};
     });
     return shapes;
+}
+
+// Strides are negative where rows lie upwards, as hosts and callers may have them.
+ptrdiff_t GetStep(const KivPictureView& picture, int plane) {
+    return static_cast<int32_t>(picture.strides[plane]);
+}
+
+// The bytes from the lowest to the highest row, whichever way they lie.
+std::span<uint8_t> GetExtent(const KivPictureView& picture) {
+    const PlaneShapes shapes = GetShapes(picture.video_type, picture.width, picture.height);
+    uint8_t* begin = picture.planes[0];
+    uint8_t* end = begin;
+    for (int i = 0; i < 3; ++i) {
+        if (shapes[i].rows == 0) continue;
+        const ptrdiff_t step = GetStep(picture, i);
+        uint8_t* const last = picture.planes[i] + step * (ptrdiff_t{shapes[i].rows} - 1);
+        begin = std::min({begin, picture.planes[i], last});
+        end = std::max(end, std::max(picture.planes[i], last) + std::abs(step));
+    }
+    return {begin, end};
 }
 
 void PaintBlack(const KivPlaneType& plane, uint8_t* row, uint32_t begin, uint32_t end) {
@@ -92,8 +114,7 @@ KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint3
     if (type.IsPacked422()) left &= ~1u;
     const PlaneShapes start = GetShapes(picture.video_type, left, top);
     for (int i = 0; i < 3; ++i) {
-        // Callers step upwards through a picture by a negative stride.
-        part.planes[i] += ptrdiff_t{start[i].rows} * static_cast<int32_t>(part.strides[i]) + start[i].row_bytes;
+        part.planes[i] += ptrdiff_t{start[i].rows} * GetStep(part, i) + start[i].row_bytes;
     }
     return part;
 }
@@ -113,7 +134,7 @@ void KivPaintAround(const KivPictureView& picture, uint32_t left, uint32_t top, 
     for (int i = 0; i < 3; ++i) {
         const KivPlaneType& plane = type.planes[i];
         for (uint32_t y = 0; y < all[i].rows; ++y) {
-            uint8_t* row = picture.planes[i] + size_t{y} * picture.strides[i];
+            uint8_t* row = picture.planes[i] + ptrdiff_t{y} * GetStep(picture, i);
             const bool covered = y >= begin[i].rows && y < end[i].rows;
             PaintBlack(plane, row, 0, covered ? begin[i].row_bytes : all[i].row_bytes);
             if (covered) PaintBlack(plane, row, end[i].row_bytes, all[i].row_bytes);
@@ -152,9 +173,8 @@ void KivCopyPicture(const KivPictureView& source, const KivPictureView& destinat
             std::memcpy(to, from, size_t{row_bytes} * rows);
             continue;
         }
-        const auto step = static_cast<int32_t>(source.strides[i]);
-        for (uint32_t y = 0; y < rows; ++y, from += step, to += destination.strides[i]) {
-            std::memcpy(to, from, row_bytes);
+        for (uint32_t y = 0; y < rows; ++y) {
+            std::memcpy(to + y * GetStep(destination, i), from + y * GetStep(source, i), row_bytes);
         }
     }
 }
@@ -169,11 +189,19 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
     sample->GetBufferSize(&buffer_size);
     sample->GetDataPointer(&data);
     if (!data) return ZEL_E_INVALIDARG;
-    if (size > static_cast<uint64_t>(buffer + buffer_size - data)) return ZEL_E_OUTOFMEMORY;
+    const bool upwards = GetStep(KivViewSample(sample), 0) < 0;  // data is not where the buffer begins then
+    if (size > static_cast<uint64_t>(buffer + buffer_size - (upwards ? buffer : data)))
+        return ZEL_E_OUTOFMEMORY;
     if (const KivResult result = sample->SetVideoFormat(&pack->format); result != ZEL_S_OK) return result;
 
     const KivPictureView from = KivViewPack(*pack);
-    KivCopyPicture(from, KivViewSample(sample));
+    const KivPictureView to = KivViewSample(sample);
+    if (upwards) {
+        const std::span<uint8_t> extent = GetExtent(to);
+        if (extent.data() < buffer || extent.data() + extent.size() > buffer + buffer_size)
+            return ZEL_E_OUTOFMEMORY;
+    }
+    KivCopyPicture(from, to);
     pack->data_length = 0;
     for (const PlaneShape& shape : GetShapes(from.video_type, from.width, from.height)) {
         pack->data_length += shape.row_bytes * shape.rows;
@@ -183,12 +211,7 @@ KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack) {
 }
 
 void KivSetPictureLength(IKivVideoSample* sample) {
-    const KivPictureView picture = KivViewSample(sample);
-    const PlaneShapes shapes = GetShapes(picture.video_type, picture.width, picture.height);
-    int last = 0;
-    while (last < 2 && shapes[last + 1].rows != 0) ++last;
-    sample->SetDataLength(static_cast<uint32_t>(picture.planes[last] - picture.planes[0]) +
-                          picture.strides[last] * shapes[last].rows);
+    sample->SetDataLength(static_cast<uint32_t>(GetExtent(KivViewSample(sample)).size()));
 }
 
 }  // namespace torva

@@ -54,7 +54,7 @@ void KivCopyPicture(const KivPictureView& source, const KivPictureView& destinat
 // ZEL_E_OUTOFMEMORY: no room.
 KivResult CopyRawDataToSample(IKivVideoSample* sample, VideoRawDataPack* pack);
 
-// Up to the end of the last plane.
+// All that its planes take, from the first byte to the end of the last row.
 void KivSetPictureLength(IKivVideoSample* sample);
 
 }  // namespace torva

@@ -75,8 +75,11 @@ void CDecodeThread::OnTimer(CKoTimerWrapperID*) {
     const uint64_t now = KivNowMs();
     const auto passed = static_cast<int64_t>(now - std::exchange(m_last_tick, now));
     const auto ticks = static_cast<uint32_t>(std::clamp<int64_t>(passed / kTickMs, 1, 1000));
+    // Negative where a tick makes up for a late one before it.
+    const int64_t delay = std::min<int64_t>(passed - kTickMs, std::exchange(m_held_up_us, 0) / 1000);
+    const auto held_up = static_cast<int32_t>(std::clamp<int64_t>(delay, -int64_t{kTickMs}, 60000));
     for (size_t i = 0; const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer(i); ++i) {
-        buffer->OnTick(ticks);
+        buffer->OnTick(ticks, held_up);
     }
 }
 

@@ -24,6 +24,8 @@ public:
     explicit CDecodeThread(std::string name) : m_name(std::move(name)) {}
     ~CDecodeThread() override;
     void Add(std::weak_ptr<KivVideoReceivingBuffer> buffer);
+    // For the buffers, on this thread: consumers held it up for so long.
+    void OnHeldUp(uint64_t microseconds) { m_held_up_us += microseconds; }
 
 private:
     void OnTimer(CKoTimerWrapperID* timer) override;
@@ -31,7 +33,8 @@ private:
 
     const std::string m_name;
     CKoTimerWrapperID m_timer;
-    uint64_t m_last_tick = 0;  // ms; the thread's
+    uint64_t m_last_tick = 0;   // ms; the thread's, as the next one is
+    uint64_t m_held_up_us = 0;  // since then
 
     std::mutex m_mutex;  // guards the list
     std::vector<std::weak_ptr<KivVideoReceivingBuffer>> m_buffers;

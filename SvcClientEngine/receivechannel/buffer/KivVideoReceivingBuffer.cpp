@@ -9,6 +9,12 @@
 #include "KoTime.h"
 
 namespace torva {
+namespace {
+
+constexpr int32_t kMostHeldUp = 100;   // ms, before pictures are left out
+constexpr uint64_t kLongestGap = 250;  // ms between pictures, even if decoding alone takes too long
+
+}  // namespace
 
 KivVideoReceivingBuffer::KivVideoReceivingBuffer(bool screen_share,
                                                  std::shared_ptr<IKivVideoReceivingBufferSink> sink)
@@ -84,15 +90,33 @@ CEncodedFrame* KivVideoReceivingBuffer::GetFrameOf(const KivFrameInfo& info) {
 }
 
 // One frame a tick, and what a thread that came late owes.
-void KivVideoReceivingBuffer::OnTick(uint32_t ticks) {
+void KivVideoReceivingBuffer::OnTick(uint32_t ticks, int32_t held_up) {
     const uint64_t now = KivNowMs();
     if (now - m_last_check > 1000 || m_stall_count >= 2) {
         m_last_check = now;
         CheckOccupancy();
     }
-    while (DeliverReadyFrame() && (m_keep_delivering || --ticks != 0)) {
-        if (KivNowMs() - now >= CDecodeThread::kTickMs) break;  // other channels wait for this thread, too
+    m_held_up = std::max(m_held_up + held_up, 0);
+    m_skips |= m_held_up > kMostHeldUp;
+    while (DeliverReadyFrame()) {
+        if (!m_keep_delivering && !m_skips && --ticks == 0) return;
+        if (KivNowMs() - now >= CDecodeThread::kTickMs) return;  // other channels wait for this thread, too
+        m_held_up = std::max(m_held_up - static_cast<int32_t>(CDecodeThread::kTickMs), 0);
     }
+    m_held_up = 0;
+    m_skips = false;
+}
+
+void KivVideoReceivingBuffer::OnConsumed(uint64_t microseconds) {
+    if (!m_thread || microseconds == 0) return;
+    m_thread->OnHeldUp(microseconds);
+    m_last_consumed = KivNowMs();
+}
+
+bool KivVideoReceivingBuffer::IsOvertaken() const {
+    if (!m_skips || KivNowMs() - m_last_consumed >= kLongestGap) return false;
+    const std::lock_guard lock(m_mutex);
+    return m_count > 1 && m_frames[1]->IsComplete();
 }
 
 // True: a frame has left.

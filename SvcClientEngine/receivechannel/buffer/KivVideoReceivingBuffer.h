@@ -63,12 +63,17 @@ public:
     void SetStallCount(uint32_t count) { m_stall_count = count; }
     // Whether the next frames follow in the same tick.
     void SetKeepDelivering(bool keep) { m_keep_delivering = keep; }
+    // How long the consumers of its picture took.
+    void OnConsumed(uint64_t microseconds);
+    // Whether consumers, of this channel or of others on its thread, have made the frame late while a newer one
+    // waits: its picture is needed for those that follow, but need not be shown.
+    bool IsOvertaken() const;
     // Whether the buffer dropped a frame on the way from the last one to this one. Tells of each frame once.
     bool HasDroppedFrameBetween(uint32_t rtp_time_stamp, uint32_t last_rtp_time_stamp);
 
     // For the decode thread: that many ticks have passed since the last call, more than one if the thread is
-    // late.
-    void OnTick(uint32_t ticks);
+    // late. Consumers made it late by `held_up` ms; less than 0: it catches up.
+    void OnTick(uint32_t ticks, int32_t held_up);
 
 private:
     bool DeliverReadyFrame();
@@ -109,6 +114,9 @@ private:
     uint32_t m_decoded = 0;
     uint32_t m_stall_count = 0;
     bool m_keep_delivering = false;
+    int32_t m_held_up = 0;                        // ms by which consumers have made the oldest frame late
+    bool m_skips = false;                         // consumers are too slow: from then until no frame waits
+    uint64_t m_last_consumed = 0;                 // ms
     std::vector<uint32_t> m_dropped_time_stamps;  // RTP
 };
 
