@@ -7,8 +7,8 @@ namespace {
 
 constexpr double kBlack = 16, kRange = 219;
 constexpr double kWantedMean = 0.38;
-constexpr double kLeastExponent = 0.4;  // darker pictures are mostly noise
-constexpr double kPace = 1.0 / 16;      // of the way for each picture
+constexpr double kMostGain = 8;     // darker pictures are mostly noise
+constexpr double kPace = 1.0 / 16;  // of the way for each picture
 constexpr double kMostColor = 3;
 constexpr int32_t kColorBits = 6;  // after the point: the most fits into a byte
 
@@ -70,21 +70,22 @@ int32_t BoostMethod::Process(const VPPictureInfo* source, VPPictureInfo* destina
     return VP_RET_SUCCESS;
 }
 
+// Dark parts grow by a factor that falls towards 1 in bright ones, so that black stays black.
 void BoostMethod::BuildTables(double mean) {
-    const double wanted = std::clamp(std::log(kWantedMean) / std::log(mean), kLeastExponent, 1.0);
-    m_exponent = m_exponent ? *m_exponent + (wanted - *m_exponent) * kPace : wanted;
+    const double wanted = std::clamp(kWantedMean * (1 - mean) / (mean * (1 - kWantedMean)), 1.0, kMostGain);
+    m_gain = m_gain ? *m_gain + (wanted - *m_gain) * kPace : wanted;
     for (int32_t i = 0; i < 256; ++i) {
         const double light = (i - kBlack) / kRange;
+        const double growth = *m_gain / (1 + (*m_gain - 1) * std::clamp(light, 0.0, 1.0));
         const bool curved = light > 0 && light < 1;
-        m_luma[i] = curved ? ToByte(kBlack + kRange * std::pow(light, *m_exponent)) : static_cast<uint8_t>(i);
+        m_luma[i] = curved ? ToByte(kBlack + kRange * light * growth) : static_cast<uint8_t>(i);
         // Colours would fade if they didn't grow with the light. Those of bright parts have no need to.
-        const double growth = std::pow(std::clamp(light, 0.01, 1.0), *m_exponent - 1);
         m_growth[i] = ToByte(std::min(growth, kMostColor) * (1 << kColorBits));
     }
 }
 
 int32_t BoostMethod::SetOption(uint32_t option, const void*) {
     if (option != VP_OPTION_BOOST_RESET) return VP_RET_NOT_SUPPORTED;
-    m_exponent.reset();
+    m_gain.reset();
     return VP_RET_SUCCESS;
 }

@@ -16,7 +16,7 @@ public:
 private:
     void BuildTables(double mean);
 
-    std::optional<double> m_exponent;  // none: the next picture gets its own at once
+    std::optional<double> m_gain;  // none: the next picture gets its own at once
     kivvp::ByteTable m_luma;
     kivvp::ByteTable m_growth;       // how much the colours grow where the luma is so high
     std::vector<uint8_t> m_growths;  // the same for each pixel of a row
