@@ -9,12 +9,6 @@
 namespace torva {
 namespace {
 
-KivVideoFormat GetFormat(IKivVideoSample* sample) {
-    KivVideoFormat format;
-    sample->GetVideoFormat(&format);
-    return format;
-}
-
 KivPictureView CutView(const KivPictureView& picture, const KivRect& part) {
     return KivCutPicture(picture, static_cast<uint32_t>(part.x), static_cast<uint32_t>(part.y),
                          static_cast<uint32_t>(part.width), static_cast<uint32_t>(part.height));
@@ -22,7 +16,7 @@ KivPictureView CutView(const KivPictureView& picture, const KivRect& part) {
 
 // Regions move with the pixels.
 void CopySideData(IKivVideoSample* from, IKivVideoSample* to, const FramePlan& plan) {
-    const KivVideoFormat source = GetFormat(from);
+    const KivVideoFormat source = KivGetFormat(from);
     if (plan.IsWhole({source.width & ~1u, source.height & ~1u})) return KivCopySideData(from, to);
     KivRect place = plan.place;
     if (!plan.IsScaled()) {
@@ -51,7 +45,7 @@ CFrameShaper::CFrameShaper(KivPtr<IKivVideoSampleAllocator> pool, IVideoProcess*
 
 KivResult CFrameShaper::Shape(KivPtr<IKivVideoSample>& picture, const FrameWishes& wishes,
                               const KivVideoFormat& output, KivOutputGeometry* geometry) {
-    KivVideoFormat format = GetFormat(picture.Get());
+    KivVideoFormat format = KivGetFormat(picture.Get());
     const bool keeps_type = wishes.keeps_type || output.video_type == zel::ZelVideoTypeNone;
     const uint32_t video_type = keeps_type ? format.video_type : output.video_type;
     const uint32_t sides = wishes.keeps_type ? ~0u : ~1u;  // new pictures have even ones
@@ -88,7 +82,7 @@ KivResult CFrameShaper::Shape(KivPtr<IKivVideoSample>& picture, const FrameWishe
 }
 
 KivResult CFrameShaper::Cut(KivPtr<IKivVideoSample>& picture, const FramePlan& plan, uint32_t video_type) {
-    KivVideoFormat format = GetFormat(picture.Get());
+    KivVideoFormat format = KivGetFormat(picture.Get());
     if (format.video_type == video_type && plan.IsWhole({format.width, format.height})) return ZEL_S_OK;
     format.video_type = video_type;
     KivPtr<IKivVideoSample> cut;
@@ -136,7 +130,7 @@ bool CFrameShaper::Scale(const KivPictureView& from, const KivPictureView& to) {
 }
 
 KivResult CFrameShaper::Copy(KivPtr<IKivVideoSample>& picture) {
-    const KivVideoFormat format = GetFormat(picture.Get());
+    const KivVideoFormat format = KivGetFormat(picture.Get());
     KivPtr<IKivVideoSample> copy;
     const KivResult result = m_maker.Copy(KivViewSample(picture.Get()), format, &copy);
     if (result != ZEL_S_OK) return result;
@@ -148,7 +142,7 @@ KivResult CFrameShaper::Copy(KivPtr<IKivVideoSample>& picture) {
 KivResult CFrameShaper::CropImage(IKivVideoSample* picture, bool landscape, const KivVideoFormat* target,
                                   KivPtr<IKivVideoSample>* out) {
     if (!picture || !out) return ZEL_E_INVALIDARG;
-    const KivVideoFormat format = GetFormat(picture);
+    const KivVideoFormat format = KivGetFormat(picture);
     const KivPictureSize size{format.width, format.height};
     if (size.width == 0 || size.height == 0) return ZEL_E_INVALIDARG;
     FramePlan plan = PlanWhole(size);

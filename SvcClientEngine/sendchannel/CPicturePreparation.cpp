@@ -16,12 +16,6 @@ KivPtr<IKivVideoSampleAllocator> MakePool() {
     return pool;
 }
 
-KivVideoFormat GetFormat(IKivVideoSample* picture) {
-    KivVideoFormat format;
-    picture->GetVideoFormat(&format);
-    return format;
-}
-
 }  // namespace
 
 CPicturePreparation::CPicturePreparation(const KivSourceSettings& source, CHostNotifier& notifier)
@@ -51,7 +45,7 @@ void CPicturePreparation::Close() {
 
 KivPtr<IKivVideoSample> CPicturePreparation::DownsampleFrame(IKivVideoSample* picture, KivPictureSize stream) {
     if (!m_library || stream.width == 0 || stream.height == 0) return nullptr;
-    const KivVideoFormat format = GetFormat(picture);
+    const KivVideoFormat format = KivGetFormat(picture);
     const KivPictureSize size{format.width, format.height};
     const KivPictureSize target = CKivPictureFitter::FitStream(stream, size);
     const bool scalable = format.video_type == zel::ZelI420 || format.video_type == zel::ZelRGBPlanar;
@@ -108,7 +102,7 @@ KivResult CPicturePreparation::Convert(KivPtr<IKivVideoSample>& picture, uint32_
 }
 
 KivResult CPicturePreparation::ConvertToI420(KivPtr<IKivVideoSample>& picture) {
-    const KivVideoFormat format = GetFormat(picture.Get());
+    const KivVideoFormat format = KivGetFormat(picture.Get());
     if (format.video_type == zel::ZelI420 && format.width % 2 == 0 && format.height % 2 == 0) return ZEL_S_OK;
     const KivResult result = Convert(picture, zel::ZelI420);
     if (result != ZEL_S_OK) KivLogThis(0, "CKivVideoSourceChannel::ConvertToI420 failed, error: ", result);
@@ -116,20 +110,20 @@ KivResult CPicturePreparation::ConvertToI420(KivPtr<IKivVideoSample>& picture) {
 }
 
 KivResult CPicturePreparation::ConvertToRGBP(KivPtr<IKivVideoSample>& picture) {
-    if (GetFormat(picture.Get()).video_type == zel::ZelRGBPlanar) return ZEL_S_OK;
+    if (KivGetFormat(picture.Get()).video_type == zel::ZelRGBPlanar) return ZEL_S_OK;
     const KivResult result = Convert(picture, zel::ZelRGBPlanar);
     if (result != ZEL_S_OK) KivLogThis(0, "CKivVideoSourceChannel::ConvertToRGBP failed, error: ", result);
     return result;
 }
 
 KivResult CPicturePreparation::Copy(KivPtr<IKivVideoSample>& picture) {
-    const uint32_t type = GetFormat(picture.Get()).video_type;
+    const uint32_t type = KivGetFormat(picture.Get()).video_type;
     return Convert(picture, type == zel::ZelRGBPlanar ? type : uint32_t{zel::ZelI420});
 }
 
 KivResult CPicturePreparation::DenoiseFrame(IKivVideoSample* picture, uint32_t* noise) {
     if (!m_library) return ZEL_E_INVALIDARG;
-    if (GetFormat(picture).video_type != zel::ZelI420) return ZEL_S_OK;
+    if (KivGetFormat(picture).video_type != zel::ZelI420) return ZEL_S_OK;
     if (m_source.scene_change_type == 3) ResetDenoiser();
     KivResult result = ZEL_S_OK;
     const VPPictureInfo info = KivDescribeForVideoProcess(KivViewSample(picture));

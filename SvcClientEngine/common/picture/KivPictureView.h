@@ -21,6 +21,12 @@ KivPictureView KivViewPlanes(uint32_t video_type, uint32_t width, uint32_t heigh
 KivPictureView KivViewSample(IKivVideoSample* sample);
 KivPictureView KivViewPack(const VideoRawDataPack& pack);
 
+inline KivVideoFormat KivGetFormat(IKivVideoSample* sample) {
+    KivVideoFormat format;
+    sample->GetVideoFormat(&format);
+    return format;
+}
+
 // To be called when the planes of a sample have been read. Null is ignored.
 inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
     return sample ? sample->GetAccessFlag() : 0;

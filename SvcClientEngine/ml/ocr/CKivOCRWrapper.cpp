@@ -9,15 +9,6 @@
 #include "KivLog.h"
 
 namespace torva {
-namespace {
-
-KivVideoFormat GetFormat(IKivVideoSample* sample) {
-    KivVideoFormat format;
-    sample->GetVideoFormat(&format);
-    return format;
-}
-
-}  // namespace
 
 CKivOCRWrapper::CKivOCRWrapper(const KivWString& program_folder) {
     KivWString folder = program_folder;
@@ -63,14 +54,14 @@ KivResult CKivOCRWrapper::Init() {
 std::span<const tamsi::ResultItem> CKivOCRWrapper::Process(IKivVideoSample* sample, uint32_t request) {
     ReleaseResults();
     if (!sample) return {};
-    const KivVideoFormat format = GetFormat(sample);
+    const KivVideoFormat format = KivGetFormat(sample);
     KivLogThis(2, "CKivOCRWrapper::_Process() begin ", request, ", width=", format.width,
                ", height=", format.height, ", video_type=", format.video_type);
     const uint32_t start = GetTickCount();
     if (!m_fitter) return {};
     const KivPtr<IKivVideoSample> planes = MakePlanes(sample);
     if (!planes) return {};
-    const KivVideoFormat fitted = GetFormat(planes.Get());
+    const KivVideoFormat fitted = KivGetFormat(planes.Get());
     uint8_t* data = nullptr;
     planes->GetDataPointer(&data);
     const tamsi::Frame frame{.width = static_cast<uint16_t>(fitted.width),
@@ -90,7 +81,7 @@ std::span<const tamsi::ResultItem> CKivOCRWrapper::Process(IKivVideoSample* samp
 KivPtr<IKivVideoSample> CKivOCRWrapper::MakePlanes(IKivVideoSample* sample) {
     KivPtr<IKivVideoSample> source(sample), planes;
     KivResult result = ZEL_S_OK;
-    if (GetFormat(sample).video_type != zel::ZelI420) {
+    if (KivGetFormat(sample).video_type != zel::ZelI420) {
         KivPtr<IKivVideoSample> i420;
         result = m_fitter->Convert(sample, zel::ZelI420, i420.Out());
         source = std::move(i420);
