@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "CKivBaseVideoCapDevice.h"
+#include "CKivVideoReframing.h"
 #include "KivAbsent.h"
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
@@ -14,15 +15,27 @@
 #include "KivMFPlatform.h"
 #include "KivModuleHandle.h"
 #include "KivProcessState.h"
+#include "KivVideoDecoderFactory.h"
 #include "MjpgDecode.h"
 #include "objbase.h"
 
 using namespace torva;
 
+namespace {
+
+std::unique_ptr<IKivVideoReframing> MakeReframing(IKivVideoSampleAllocator* pool) {
+    auto reframing = std::make_unique<CKivVideoReframing>();
+    if (reframing->SetForScalor(pool, 1) != ZEL_S_OK) return nullptr;
+    return reframing;
+}
+
+}  // namespace
+
 // The system calls this when a process loads the library, and again for other occasions.
 extern "C" BOOL WINAPI DllMain(HINSTANCE module, DWORD reason, LPVOID) {
     if (reason == DLL_PROCESS_ATTACH) {
         KivSetModuleHandle(module);
+        KivVideoDecoderFactory::SetReframingMaker(MakeReframing);
         DisableThreadLibraryCalls(module);
     }
     return TRUE;

@@ -40,7 +40,7 @@ IKivDecoder* KivVideoDecoderFactory::CreateSoftwareDecoder(uint32_t video_type, 
     } else if (video_type == kKivParseOnly) {
         decoder = KivPtr(new CKivH264SvcParser(allocator));
     } else {
-        decoder = KivPtr(new CKivH264SvcDecoder(allocator));
+        decoder = KivPtr(new CKivH264SvcDecoder(allocator, s_reframing_maker));
     }
     KivLogThis(2, "KivVideoDecoderFactory::CreateSoftwareDecoder, new ", name,
                ", pDecoder=", static_cast<const void*>(decoder.Get()));

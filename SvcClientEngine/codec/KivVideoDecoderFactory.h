@@ -1,6 +1,9 @@
 #pragma once
 
+#include <atomic>
+
 #include "IKivDecoder.h"
+#include "IKivVideoReframing.h"
 #include "IKivVideoSampleAllocator.h"
 
 namespace torva {
@@ -16,12 +19,16 @@ public:
     IKivDecoder* CreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
                                     IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator,
                                     uint8_t external);
+    // For the decoders from then on. What follows faces lies above this library.
+    static void SetReframingMaker(KivReframingMaker maker) { s_reframing_maker = maker; }
     void ReleaseVideoDecoder(IKivDecoder** decoder);  // and clears the caller's pointer
 
 private:
     IKivDecoder* CreateSoftwareDecoder(uint32_t video_type, uint32_t codec_type, IKivVideoDecoderSink* sink,
                                        IKivVideoSampleAllocator* allocator);
     IKivDecoder* CreateHardwareDecoder(uint32_t codec_type);
+
+    static inline std::atomic<KivReframingMaker> s_reframing_maker{nullptr};
 };
 
 }  // namespace torva

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "KivResult.h"
 #include "KivSampleSideData.h"
@@ -27,5 +28,9 @@ public:
     virtual KivResult GetFaceRecord(uint32_t* values, int32_t face) = 0;  // ten
     virtual KivResult SetForScalor(IKivVideoSampleAllocator* allocator, uint64_t converter) = 0;
 };
+
+// Makes one that pictures can be given to once it is started, with samples of that pool; null: it can't be
+// made.
+using KivReframingMaker = std::unique_ptr<IKivVideoReframing> (*)(IKivVideoSampleAllocator* pool);
 
 }  // namespace torva

@@ -15,6 +15,7 @@ CFramePipeline::CFramePipeline(KivPtr<IKivVideoSampleAllocator> pool)
       m_input(m_pool),
       m_stages(m_pool, m_library.get(), this),
       m_shaper(m_pool, m_library.get()),
+      m_faces(m_pool, this),
       m_intake(this) {
     StartLibrary();
     KivLogThis(2, "CKivVideoProcessing::Init successfullly. m_pVideoCSC=", static_cast<const void*>(&m_input),
@@ -114,7 +115,7 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
         scene = m_stages.Process(picture, settings.stages, find_mask);
         result = m_shaper.Shape(picture, settings.GetWishes(), settings.params.output, &geometry);
         if (result == ZEL_S_OK) {
-            Mark(picture, is_shared && picture == given, settings.immersive, portrait.Get());
+            Mark(picture, is_shared && picture == given, settings, portrait.Get());
         }
     }
     if (scene) m_notify.Call([&](IKivVideoProcessingNotifySink& sink) { sink.OnSceneChangeState(*scene); });
@@ -125,15 +126,37 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
 }
 
 // What is told about a picture goes on it, or on a copy if others read it.
-void CFramePipeline::Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, bool immersive,
+void CFramePipeline::Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
                           IKivPortraitFilter* portrait) {
+    const auto own = [&] {
+        if (is_shared) is_shared = m_shaper.Copy(picture) != ZEL_S_OK;
+        return !is_shared;
+    };
+    if (settings.immersive && own()) picture->SetExtFlag(1);
+    // A filter that looks for faces itself, or wants them, answers with a failure.
+    const bool is_done = portrait && own() && portrait->AttachMask(picture.Get()) == ZEL_S_OK;
+    if (!is_done) {
+        const FaceList faces = DetectFace(picture.Get(), settings.detect);
+        if (faces.count > 0 && own()) {
+            picture->SetRectListA(faces.rects.data(), static_cast<int32_t>(faces.count), -1);
+            picture->SetUserFlag(1);
+        }
+    }
     const bool changed = m_people.PFProcessRoi(picture.Get()) != CKivVideoProcessPeopleFocus::Change::None;
+    if (m_people.Regions().count > 0 && own()) MarkPeople(picture.Get(), changed);
+}
+
+FaceList CFramePipeline::DetectFace(IKivVideoSample* picture, const FaceWishes& wishes) {
+    if (!m_faces.Prepare(wishes)) {
+        m_settings.Use([&](ProcessingSettings& settings) {
+            if (settings.detect.changes == wishes.changes) settings.detect.faces = settings.detect.talk = false;
+        });
+    }
+    return m_faces.DetectFace(picture);
+}
+
+void CFramePipeline::MarkPeople(IKivVideoSample* picture, bool changed) {
     const KivFocusRegions& people = m_people.Regions();
-    if (!immersive && !portrait && people.count == 0) return;
-    if (is_shared && m_shaper.Copy(picture) != ZEL_S_OK) return;
-    if (immersive) picture->SetExtFlag(1);
-    if (portrait) portrait->AttachMask(picture.Get());
-    if (people.count == 0) return;
     picture->SetRecords(people.rects.data(), static_cast<int32_t>(people.count));
     const uint64_t now = KivNowMs();
     if (changed || now - m_people_logged_at <= 8000) return;

@@ -6,6 +6,7 @@
 
 #include "CDelivererMgr.h"
 #include "CEffectSlots.h"
+#include "CFaceFinder.h"
 #include "CFrameInput.h"
 #include "CFrameIntake.h"
 #include "CFrameShaper.h"
@@ -49,7 +50,10 @@ private:
     void ProcessSample(IKivVideoSample* sample);
     bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters);
     KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings);
-    void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, bool immersive, IKivPortraitFilter* portrait);
+    void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
+              IKivPortraitFilter* portrait);
+    FaceList DetectFace(IKivVideoSample* picture, const FaceWishes& wishes);
+    void MarkPeople(IKivVideoSample* picture, bool changed);
     void TellGeometry(const KivOutputGeometry& geometry);
     void TellGeometryAgain();
 
@@ -85,9 +89,10 @@ private:
     KivGuarded<ToldGeometry> m_told;
 
     CFrameInput m_input;
-    std::mutex m_chain_lock;  // guards the work of the next four, whoever has the picture
+    std::mutex m_chain_lock;  // guards the work of the next five, whoever has the picture
     CPictureStages m_stages;  // its statistics need no lock
     CFrameShaper m_shaper;
+    CFaceFinder m_faces;  // its statistics need no lock
     CKivVideoProcessPeopleFocus m_people;
     uint64_t m_people_logged_at = 0;  // ms
 

@@ -28,13 +28,16 @@ KivPtr<T> ReadObject(const void* value) {
 }
 
 // Both detections may be on, if faces were asked for last.
-void SetTalkDetect(ProcessingSettings& settings, bool enabled) {
-    if (enabled && !settings.talk_detect) {
-        settings.face_detect = false;
-        settings.talk_detect = true;
-    } else if (!enabled && !settings.face_detect) {
-        settings.talk_detect = false;
-    }
+void WishFaces(FaceWishes& wishes, bool enabled) {
+    if (!wishes.talk && enabled != wishes.faces) ++wishes.changes;
+    wishes.faces = enabled;
+}
+
+void WishTalk(FaceWishes& wishes, bool enabled) {
+    if (enabled ? wishes.talk : wishes.faces) return;
+    if (enabled) wishes.faces = false;
+    wishes.talk = enabled;
+    ++wishes.changes;
 }
 
 }  // namespace
@@ -58,11 +61,14 @@ const CFramePipeline::Option CFramePipeline::kOptions[] = {
      [](ProcessingSettings& settings, uint32_t value) { return settings.params.output.video_type = value; },
      nullptr, nullptr},
     {KIV_PROCESSING_OPTION_FACE_DETECT, 1,
-     [](ProcessingSettings& settings, uint32_t value) { return uint32_t{settings.face_detect = value != 0}; },
+     [](ProcessingSettings& settings, uint32_t value) {
+         WishFaces(settings.detect, value != 0);
+         return value;
+     },
      nullptr, &CFramePipeline::SetFaceDetect},
     {KIV_PROCESSING_OPTION_TALK_DETECT, 1,
      [](ProcessingSettings& settings, uint32_t value) {
-         SetTalkDetect(settings, value != 0);
+         WishTalk(settings.detect, value != 0);
          return value;
      },
      nullptr, nullptr},
@@ -205,9 +211,9 @@ KivProcessingStatistics CFramePipeline::GetStatistics(KivProcessingStatistics st
     statistics.dropped_samples = m_intake.GetDropped();
     statistics.denoise_ms = m_stages.TakeDenoiseMilliseconds();
     statistics.boosting_ms = m_stages.TakeBoostingMilliseconds();
-    statistics.face_detection_ms = 0;
-    statistics.faces = -1;
-    statistics.face_detection_rate = -1;
+    statistics.face_detection_ms = m_faces.GetMeanMilliseconds();
+    statistics.faces = m_faces.GetFaces();
+    statistics.face_detection_rate = m_faces.GetSuccessRate();
     return statistics;
 }
 
@@ -388,7 +394,7 @@ void CFramePipeline::SetPortraitFilter(const void* filter) {
         KivLogThis(2, "CKivVideoProcessing::InitVideoPortrait successfullly");
         const ProcessingSettings settings = m_settings.Get();
         const uint8_t on = 1;
-        if (settings.face_detect) {
+        if (settings.detect.faces) {
             attached->SetOption(KIV_PROCESSING_OPTION_FACE_DETECT, &on, 1);
         } else if (settings.portrait_aux) {
             attached->SetOption(kPortraitAuxOption, &on, 1);

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "CFaceFinder.h"
 #include "FramePlan.h"
 #include "KivStageSettings.h"
 
@@ -15,8 +16,7 @@ struct ProcessingSettings {
     bool rgb_encoding = false;
     uint32_t rotation = 0;  // as given; other angles than quarter turns have no effect
     KivStageSettings stages{};
-    bool face_detect = false;
-    bool talk_detect = false;
+    FaceWishes detect{};
     bool portrait_aux = false;
     bool detached = false;  // samples go to the pipeline's own thread
 

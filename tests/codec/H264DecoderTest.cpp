@@ -93,6 +93,73 @@ TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {
     EXPECT_EQ(shown.size.width, 320u);
 }
 
+// Its window moves by one pixel with each picture that it can look at.
+class ScriptedReframing final : public IKivVideoReframing {
+public:
+    KivResult Start(uint32_t, uint8_t, uint8_t, uint8_t) override { return starts ? ZEL_S_OK : ZEL_E_FAIL; }
+    KivResult Process(IKivVideoSample*, IKivVideoSample*) override {
+        if (finds) ++m_window.x;
+        return finds ? ZEL_S_OK : ZEL_E_FAIL;
+    }
+    KivResult GetCostTime(uint32_t*) override { return ZEL_E_NOTIMPL; }
+    KivResult SetMode(uint32_t mode) override {
+        EXPECT_EQ(mode, 0x10001u);
+        return ZEL_S_OK;
+    }
+    KivResult GetCropWindow(KivRect* window) override {
+        *window = m_window;
+        return ZEL_S_OK;
+    }
+    KivResult GetFaceRects(KivRect*, int32_t*) override { return ZEL_E_NOTIMPL; }
+    KivResult GetFaceValues(uint64_t*, int32_t*) override { return ZEL_E_NOTIMPL; }
+    KivResult GetPointSetA(uint32_t*, int32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult GetPointSetB(uint32_t*, int32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult GetFaceRecord(uint32_t*, int32_t) override { return ZEL_E_NOTIMPL; }
+    KivResult SetForScalor(IKivVideoSampleAllocator*, uint64_t) override { return ZEL_E_NOTIMPL; }
+
+    static inline bool starts = false, finds = false;
+
+private:
+    KivRect m_window{10, 20, 180, 180};
+};
+
+TEST_F(H264Decoder, GivesEachPictureItsWindowWhateverHappensToFaces) {
+    const std::vector<AccessUnit> stream = MakeStream(5);
+    DecoderOwner shown;
+    std::vector<int> windows;
+    shown.on_picture = [&](IKivVideoSample* sample) {
+        KivRect window{-1, 0, 0, 0};
+        uint32_t count = 1, tag = 0;
+        sample->GetRectListA(&window, &count, &tag);
+        windows.push_back(count ? window.x : -1);
+    };
+    const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+    const auto make = [&](KivReframingMaker maker) {
+        KivVideoDecoderFactory::SetReframingMaker(maker);
+        auto decoder = KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
+            zel::ZelI420, KIV_CODEC_H264, 0, &shown, pool.Get(), 0));
+        KivVideoDecoderFactory::SetReframingMaker(nullptr);
+        return decoder;
+    };
+    const auto decoder = make([](IKivVideoSampleAllocator*) -> std::unique_ptr<IKivVideoReframing> {
+        return std::make_unique<ScriptedReframing>();
+    });
+    for (size_t i = 0; i < stream.size(); ++i) {
+        decoder->SetDecoderFlag(i > 0);
+        ScriptedReframing::starts = i > 1;
+        ScriptedReframing::finds = i == 2 || i == 4;
+        Decode(*decoder, stream[i]);
+    }
+    EXPECT_EQ(windows, (std::vector{-1, 10, 11, 11, 12}));
+
+    const auto without =
+        make([](IKivVideoSampleAllocator*) -> std::unique_ptr<IKivVideoReframing> { return nullptr; });
+    without->SetDecoderFlag(1);
+    Decode(*without, stream[0]);
+    EXPECT_EQ(windows.back(), -1);
+    EXPECT_EQ(windows.size(), 6u);
+}
+
 Bytes Join(const Bytes& first, const Bytes& second) {
     Bytes joined = first;
     joined.insert(joined.end(), second.begin(), second.end());

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 #include <vector>
 
+#include "DrawnPerson.h"
 #include "EngineHost.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
@@ -24,29 +27,36 @@ public:
     void OnEncoderOutputBytesInfo(const KivOutputBytesInfo*) override {}
     void OnEncoderIDRFrame(uint32_t, uint32_t) override {}
     void OnEncodeContentChanged(uint32_t, uint32_t) override {}
-    KivResult OnDecoded(IKivVideoSample*, uint8_t with_errors) override {
+    KivResult OnDecoded(IKivVideoSample* sample, uint8_t with_errors) override {
         pictures += with_errors == 0;
+        uint32_t count = 1, tag = 0;
+        sample->GetRectListA(&window, &count, &tag);
         return ZEL_S_OK;
     }
 
     std::vector<uint8_t> unit;
     int pictures = 0;
+    KivRect window{};  // that came with the last one
 };
+
+KivEncodeParam MakeRecord(KivCodecType codec, uint32_t width, uint32_t height) {
+    KivEncodeParam record{};
+    record.codec_array[0] = codec;
+    record.mode_num = record.stream_count = 1;
+    record.rc_mode = 2;
+    record.denoise_mode = -1;
+    record.encode_width[0] = width;
+    record.encode_height[0] = height;
+    record.encode_frame_rate[0] = 30;
+    record.max_target_bitrate[0] = record.max_bitrate[0] = width * height * 5;
+    record.uProfileLevelIdc[0] = 66 << 16 | 31;
+    return record;
+}
 
 class Host : public testing::TestWithParam<KivCodecType> {};
 
 TEST_P(Host, CodesAndDecodesWithTheLibraryAlone) {
-    KivEncodeParam record{};
-    record.codec_array[0] = GetParam();
-    record.mode_num = record.stream_count = 1;
-    record.rc_mode = 2;
-    record.denoise_mode = -1;
-    record.encode_width[0] = 320;
-    record.encode_height[0] = 180;
-    record.encode_frame_rate[0] = 30;
-    record.max_target_bitrate[0] = record.max_bitrate[0] = 300'000;
-    record.uProfileLevelIdc[0] = 66 << 16 | 31;
-
+    const KivEncodeParam record = MakeRecord(GetParam(), 320, 180);
     const auto allocator = kivtest::MakeAllocator();
     Loopback loopback;
     uint32_t ware_type = 0;
@@ -82,6 +92,50 @@ TEST_P(Host, CodesAndDecodesWithTheLibraryAlone) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, Host, testing::Values(KIV_CODEC_H264, KIV_CODEC_AV1));
+
+TEST(HostOfADecoder, GetsAWindowThatFollowsAFace) {
+    constexpr int kWidth = 640, kHeight = 360;
+    std::minstd_rand random(5);
+    kivtest::BgrPicture drawn = MakeGround(kivtest::Ground::kPlain, kWidth, kHeight, random);
+    Draw(drawn, {500, 150, 100, 2.8, {224, 172, 130}, {30, 25, 20}, {40, 60, 160}});
+
+    ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);
+    const auto allocator = kivtest::MakeAllocator();
+    const KivVideoFormat format{zel::ZelBGR24, kWidth, kHeight, 30, 33, 0, 0};
+    KivPtr<IKivVideoSample> sample;
+    ASSERT_EQ(allocator->GetSample(&format, sample.Out(), false), ZEL_S_OK);
+    uint8_t* data = nullptr;
+    sample->GetDataPointer(&data);
+    std::copy(drawn.data.begin(), drawn.data.end(), data);
+
+    Loopback loopback;
+    const KivEncodeParam record = MakeRecord(KIV_CODEC_H264, kWidth, kHeight);
+    uint32_t ware_type = 0;
+    IKivEncoder* const encoder = TorvaKivCreateVideoEncoder(&record, &ware_type, &loopback, nullptr);
+    ASSERT_NE(encoder, nullptr);
+    encoder->SetDataSink(&loopback);
+    EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+    TorvaKivDestroyVideoEncoder(encoder);
+
+    IKivDecoder* const decoder =
+        TorvaKivCreateVideoDecoder(zel::ZelI420, KIV_CODEC_H264, 0, &loopback, allocator.Get());
+    ASSERT_NE(decoder, nullptr);
+    decoder->SetDecoderFlag(1);
+    int shown = 0;
+    for (; shown < 1000 && loopback.window.x != kWidth - kHeight; ++shown) {
+        if (shown > 0) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        uint8_t picture_out = 0;
+        decoder->DecodeFrame(static_cast<uint32_t>(shown) * 33, loopback.unit.data(),
+                             static_cast<int32_t>(loopback.unit.size()), &picture_out, 1);
+        if (shown == 0) {
+            EXPECT_EQ(loopback.window, (KivRect{140, 0, kHeight, kHeight})) << "nobody was found yet";
+        }
+    }
+    EXPECT_EQ(loopback.window, (KivRect{kWidth - kHeight, 0, kHeight, kHeight}));
+    EXPECT_EQ(loopback.pictures, shown) << "none waits for a face";
+    TorvaKivDestroyVideoDecoder(decoder);
+    EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
+}
 
 TEST(HostOfACall, SendsAndReceivesThroughTwoChannelsOfAnEngine) {
     ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);

@@ -143,6 +143,11 @@ KivResult CKivH264SvcDecoder::SetP2Pmode(uint8_t on) {
     return ZEL_S_OK;
 }
 
+KivResult CKivH264SvcDecoder::SetDecoderFlag(uint8_t on) {
+    m_bReframing = on != 0;
+    return ZEL_S_OK;
+}
+
 KivResult CKivH264SvcDecoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                           uint8_t* picture_out, uint8_t) {
     const KivPtr<IKivDecoder> self(this);  // until the lock is free

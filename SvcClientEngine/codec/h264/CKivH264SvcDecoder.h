@@ -6,6 +6,7 @@
 #include "CKivDataDumpFile.h"
 #include "CKivFBMsg.h"
 #include "CKivVideoColorspaceConverter.h"
+#include "IKivVideoReframing.h"
 #include "KivSpeaker.h"
 #include "lumvex.h"
 
@@ -24,7 +25,9 @@ enum KivDecoderOption : uint32_t {
 // call.
 class CKivH264SvcDecoder : public CKivCodecDecoderBase {
 public:
-    explicit CKivH264SvcDecoder(IKivVideoSampleAllocator* allocator) : CKivCodecDecoderBase(allocator) {}
+    explicit CKivH264SvcDecoder(IKivVideoSampleAllocator* allocator,
+                                KivReframingMaker reframing_maker = nullptr)
+        : CKivCodecDecoderBase(allocator), m_ReframingMaker(reframing_maker) {}
 
     KivResult Init(uint32_t video_type, uint32_t codec_type, uint32_t hardware,
                    IKivVideoDecoderSink* sink) override;
@@ -34,7 +37,8 @@ public:
     KivResult DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length, uint8_t* picture_out,
                           uint8_t last_unit) override;
     KivResult SetP2Pmode(uint8_t on) override;
-    KivResult SetDecoderFlag(uint8_t) override { return ZEL_S_OK; }  // pictures are never reframed
+    // On: pictures bring a window that follows a face, as their first list of rectangles.
+    KivResult SetDecoderFlag(uint8_t on) override;
 
 private:
     ~CKivH264SvcDecoder() override;
@@ -50,6 +54,7 @@ private:
     static void KivDecodeContentTypeCallback(void* context, uint32_t content_type);
 
     KivResult OutputPicture(uint32_t time_stamp, bool with_errors);
+    void Reframe(IKivVideoSample* sample);
     bool ReportColor();
     void DumpTimes(uint32_t time_stamp);
 
@@ -69,6 +74,10 @@ private:
     CodecPictureInfo m_Info{};  // what the last pass said
     uint8_t* m_Planes[3]{};
     VPPictureInfo m_KivSrPictureRecord{};  // the sink's larger picture
+    const KivReframingMaker m_ReframingMaker;
+    std::atomic<bool> m_bReframing{false};
+    bool m_bReframingStarted = false;
+    std::unique_ptr<IKivVideoReframing> m_pReframing;
     CKivFBMsgLTRRequest m_LTRRequest;
     uint32_t m_uFirstFailedDecodingTimestamp = 0;
     std::unique_ptr<CKivDataDumpFile> m_pTimeDump;

@@ -10,6 +10,8 @@
 namespace torva {
 namespace {
 
+constexpr uint32_t kFollowSmoothly = 0x10001;  // a mode of reframing
+
 // The wanted types that pictures are converted to.
 bool IsOutputType(uint32_t video_type) {
     switch (video_type) {
@@ -87,8 +89,31 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
         const KivSampleExtInfo info{extension.frame_num, extension.idr_pic_id, extension.key_picture, {}};
         sample->SetExtInfo(&info);
     }
+    if (m_bReframing) Reframe(sample.Get());
     Tell(&IKivVideoDecoderSink::OnDecoded, sample.Get(), with_errors);
     return ZEL_S_OK;
+}
+
+// A picture goes out in any case: the window stays while faces can't be found.
+void CKivH264SvcDecoder::Reframe(IKivVideoSample* sample) {
+    if (!m_pReframing) {
+        if (m_ReframingMaker) m_pReframing = m_ReframingMaker(m_pSampleAllocator.Get());
+        if (!m_pReframing) return;
+        m_pReframing->SetMode(kFollowSmoothly);
+    }
+    if (!m_bReframingStarted) {
+        const KivResult result = m_pReframing->Start(1, 0, 0, 0);
+        m_bReframingStarted = result == ZEL_S_OK;
+        if (!m_bReframingStarted) {
+            KivLogEvery(30, 0, "CKivH264SvcDecoder::DecodeFrame , face detect init failed!  ret = ", result);
+        }
+    }
+    const KivResult result = m_pReframing->Process(sample, nullptr);
+    if (result != ZEL_S_OK && m_bReframingStarted) {
+        KivLogEvery(30, 0, "CKivH264SvcDecoder::DecodeFrame , face detect process failed!  res = ", result);
+    }
+    KivRect window{};
+    if (m_pReframing->GetCropWindow(&window) == ZEL_S_OK) sample->SetRectListA(&window, 1, -1);
 }
 
 // False: the sink has ended the decoder.
