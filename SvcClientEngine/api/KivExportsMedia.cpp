@@ -3,6 +3,7 @@
 #include "CKivVideoColorspaceConverter.h"
 #include "CKivVideoComposite.h"
 #include "CKivVideoProcessing.h"
+#include "CKivWinVideoGestureFilter.h"
 #include "IKivImageDecoder.h"
 #include "IKivVP.h"
 #include "KivClientExports.h"
@@ -83,7 +84,7 @@ KivResult TorvaKivCreatePortraitFilter(IKivPortraitFilter** out, bool) {
 }
 
 KivResult TorvaKivCreateGestureFilter(IKivVideoGestureFilter** out) {
-    return KivNotMade(out, ZEL_E_FAIL);
+    return CreateGestureFilter(out);
 }
 
 KivResult TorvaKivCreateImageDecoder(IKivImageDecoder** out, uint32_t image_type, bool media_library) {

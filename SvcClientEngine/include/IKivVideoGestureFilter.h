@@ -13,6 +13,7 @@ class IKivVideoGestureFilter : public IKivVideoDeliverer {
 public:
     virtual KivResult InitConverter() = 0;
     virtual KivResult SetGestureSink(IKivGestureSink* sink) = 0;
+    // 29: (4) which device runs the model, to be set before the first picture. 0: any, 2: the processor.
     virtual KivResult SetOption(int32_t option, const void* value, int32_t size) = 0;
     virtual KivResult SetStatSink(IKivGestureStatSink* sink) = 0;
     virtual KivResult setReportAllGestures(bool all) = 0;

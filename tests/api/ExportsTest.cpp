@@ -6,6 +6,7 @@
 #include "IKivAIBasedContentDetectionEngine.h"
 #include "IKivImageDecoder.h"
 #include "IKivVideoCapDevice.h"
+#include "IKivVideoGestureFilter.h"
 #include "IKivVideoProcessing.h"
 #include "IKivVideoRenderer.h"
 #include "IKivVideoSample.h"
@@ -89,7 +90,6 @@ const ExportCase kCases[] = {
      },
      ZEL_E_FAIL},
     {"gesture", [] { return int64_t{TorvaKivCreateGestureFilter(nullptr)}; }, kBadArgument},
-    {"gesture, new", [] { return Make<IKivVideoGestureFilter>(TorvaKivCreateGestureFilter); }, ZEL_E_FAIL},
     {"image decoder", [] { return int64_t{TorvaKivCreateImageDecoder(nullptr, 0, false)}; }, kBadArgument},
     {"content detection",
      [] { return int64_t{KivCreateAiBasedContentDetectionEngine(nullptr, nullptr, nullptr, 0)}; },
@@ -199,6 +199,8 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
     KivPtr<IKivVideoProcessing> processing;
     EXPECT_EQ(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, processing.Out(), false), ZEL_S_OK);
+    KivPtr<IKivVideoGestureFilter> gestures;
+    EXPECT_EQ(TorvaKivCreateGestureFilter(gestures.Out()), ZEL_S_OK);
     KivPtr<IKivEncodeController> controller;
     EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
     KivPtr<IKivAIBasedContentDetectionEngine> detection;

@@ -5,6 +5,7 @@
 #include "CKivEncoderCreateParam.h"
 #include "EngineHost.h"
 #include "FailingAllocation.h"
+#include "IKivVideoGestureFilter.h"
 #include "IKivVideoProcessing.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
@@ -68,6 +69,12 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
          [] {
              KivPtr<IKivVideoProcessing> made;
              TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, made.Out(), false);
+             return made.Detach();
+         }},
+        {"gesture filter",
+         [] {
+             KivPtr<IKivVideoGestureFilter> made;
+             TorvaKivCreateGestureFilter(made.Out());
              return made.Detach();
          }},
         {"encoder", [&] { return make_encoder(0); }},

@@ -1,0 +1,89 @@
+#include "CKivWinVideoGestureFilter.h"
+
+#include <cstring>
+
+#include "KivLog.h"
+#include "KivPictureView.h"
+#include "ScalePicture.h"
+
+namespace torva {
+
+KivResult CKivWinVideoGestureFilter::DeliverImage(IKivVideoSample* sample) {
+    if (!sample) return ZEL_E_INVALIDARG;
+    constexpr uint32_t kInterval = 5;
+    const std::lock_guard lock(m_lock);
+    if (++m_pictures < kInterval) return ZEL_S_OK;
+    m_pictures = 0;
+    if (Shrink(sample) && !m_worker->Show(m_small)) {
+        KivLogEvery(30, 0, "CKivWinVideoGestureFilter::Invoke() fail, m_pThread is nullptr. [this=", this, "]");
+    }
+    return ZEL_S_OK;
+}
+
+bool CKivWinVideoGestureFilter::Shrink(IKivVideoSample* sample) {
+    const KivPictureView picture = KivViewSample(sample);
+    if (!m_framework || picture.video_type != zel::ZelI420 || !KivHasPlanes(picture)) return false;
+    const auto describe = [](uint8_t* luma, uint32_t stride, uint32_t width, uint32_t height) {
+        VpPicture plane;
+        plane.plane[0] = luma;
+        plane.stride[0] = stride;
+        plane.width = static_cast<int32_t>(width);
+        plane.height = static_cast<int32_t>(height);
+        plane.format = kVpPlane8;
+        return plane;
+    };
+    constexpr uint32_t kSide = KivGestureDetector::kSide;
+    VpPicture small = describe(m_small.data(), kSide, kSide, kSide);
+    const int32_t result = kivvp::ScalePicture(
+        *m_framework, describe(picture.planes[0], picture.strides[0], picture.width, picture.height), small);
+    KivEndSampleAccess(sample);
+    if (result == kVpOk) return true;
+    KivLogThis(0, "process down/up sample failed = ", result);
+    return false;
+}
+
+KivResult CKivWinVideoGestureFilter::InitConverter() {
+    const std::lock_guard lock(m_lock);
+    m_framework = nullptr;
+    return m_converter.Init(&m_framework) ? ZEL_S_OK : ZEL_E_FAIL;
+}
+
+KivResult CKivWinVideoGestureFilter::SetGestureSink(IKivGestureSink* sink) {
+    m_worker->SetSink(sink);
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoGestureFilter::SetStatSink(IKivGestureStatSink* sink) {
+    m_worker->SetStatSink(sink);
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoGestureFilter::SetOption(int32_t option, const void* value, int32_t size) {
+    constexpr int32_t kComputeDevice = 29;
+    uint32_t device = 0;
+    if (!value || option != kComputeDevice || size != sizeof(device)) return ZEL_E_PLATFORM;
+    std::memcpy(&device, value, sizeof(device));
+    m_worker->SetDevice(device);
+    KivLogThis(2, "CKivVideoGestureFilter::SetOption, m_eComputeDeviceKind = ", device, ", ret=", ZEL_S_OK);
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoGestureFilter::setReportAllGestures(bool all) {
+    m_worker->SetReportAll(all);
+    return ZEL_S_OK;
+}
+
+KivResult CreateGestureFilter(IKivVideoGestureFilter** out) {
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    try {
+        KivPtr<IKivVideoGestureFilter> filter(new CKivWinVideoGestureFilter);
+        if (filter->InitConverter() != ZEL_S_OK) return ZEL_E_FAIL;
+        *out = filter.Detach();
+        return ZEL_S_OK;
+    } catch (const std::bad_alloc&) {
+        return ZEL_E_FAIL;
+    }
+}
+
+}  // namespace torva
