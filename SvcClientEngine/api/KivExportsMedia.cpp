@@ -4,6 +4,7 @@
 #include "CKivVideoComposite.h"
 #include "CKivVideoProcessing.h"
 #include "CKivWinVideoGestureFilter.h"
+#include "CKivWinVideoPortraitFilter.h"
 #include "IKivImageDecoder.h"
 #include "IKivVP.h"
 #include "KivClientExports.h"
@@ -80,7 +81,9 @@ KivResult TorvaKivCreateMultiVideoProcessing(uint32_t video_type, IKivVideoSampl
 }
 
 KivResult TorvaKivCreatePortraitFilter(IKivPortraitFilter** out, bool) {
-    return KivNotMade(out, ZEL_E_FAIL);
+    if (!out) return ZEL_E_INVALIDARG;
+    *out = nullptr;
+    return KivCatchNoMemory(ZEL_E_FAIL, [&] { return CreatePortraitFilter(KivGetSystemSamplePool(), out); });
 }
 
 KivResult TorvaKivCreateGestureFilter(IKivVideoGestureFilter** out) {

@@ -7,7 +7,7 @@ namespace torva {
 class IKivBgSubSink;
 class IKivFenwaFilterSink;
 class IKivMLEngineSink;
-struct KivVideoFormat;
+struct KivVideoFormatEx;
 
 // Puts effects on the person in a picture. A pipeline hands it each I420 picture by DeliverImage and gets the
 // finished ones back through its sink, on any thread.
@@ -15,8 +15,10 @@ class IKivPortraitFilter : public IKivVideoDeliverer {
 public:
     virtual KivResult Init(uint8_t unused) = 0;
     virtual KivResult SetFenwaFilterSink(IKivFenwaFilterSink* sink) = 0;
-    virtual KivResult SetBgImg(const KivVideoFormat* format, const void* data, uint32_t size,
-                               uint32_t extra) = 0;
+    // What stands behind the person: a picture, an encoded one, or the UTF-8 path of an animation or a film,
+    // for which `extra` is a KivDecoderStrategy. A size that is missing is written into the format. Without
+    // data the camera's own picture is blurred.
+    virtual KivResult SetBgImg(KivVideoFormatEx* format, const void* data, uint32_t size, uint32_t extra) = 0;
     virtual KivResult SetBlurSigma(float image_sigma, float edge_sigma) = 0;
     virtual KivResult Reserved7() = 0;
     virtual KivResult StopQueue() = 0;
@@ -28,7 +30,9 @@ public:
     virtual KivResult GetMask(const uint8_t** mask, uint32_t* width, uint32_t* height) = 0;
     virtual KivResult AttachMask(IKivVideoSample* sample) = 0;  // 0: it wants no faces to be looked for
 
-    virtual KivResult SetBgSubSink(IKivBgSubSink* sink) = 0;  // null: finished pictures go nowhere
+    // Null: finished pictures go nowhere. Neither this nor the last release waits for the sink before, which
+    // may still be in its last call.
+    virtual KivResult SetBgSubSink(IKivBgSubSink* sink) = 0;
     virtual KivResult SetMLEngineSink(IKivMLEngineSink* sink) = 0;
     virtual KivResult SetReportAllGestures(bool all) = 0;
     virtual KivResult SetSyncProcess(uint8_t synchronous) = 0;

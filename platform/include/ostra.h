@@ -3,6 +3,8 @@
 // The utility library's plain functions. Its classes are declared in util/include.
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "windows.h"
 
@@ -25,6 +27,14 @@ void zel_set_thread_name(const char* name);  // of the calling thread
 
 // The machine.
 int32_t get_cpu_core(uint32_t* cores, uint32_t* second_count);
+int32_t get_cpu_brand(char* buffer, uint32_t size);  // 0: success, as below
+// What a brand says: "i7", 8 and "Core(TM)". False in `known`: nothing of that kind.
+void getCpuModelAndGeneration(const std::string& brand, std::string& model, int32_t& generation, bool& known,
+                              std::string& product);
+int32_t getNpuInfo(std::string& name, std::string& version, uint32_t& kind);
+// Of each graphics adapter. Versions are four numbers with dots between them.
+int32_t getGpuInfo(std::vector<std::string>& names, std::vector<uint32_t>& kinds,
+                   std::vector<std::string>& driver_versions);
 uint32_t get_memory_size();  // megabytes
 uint32_t VmrGetOSVersion();
 int32_t GetVirtualEnvironmentType();  // non-zero: virtual

@@ -32,8 +32,10 @@ void KeepLog(int32_t mask);
 std::string TakeLog();
 
 // What the machine says of itself, under the name of the call that tells it: "get_cpu_core", "get_memory_size",
-// "VmrGetOSVersion", "GetVirtualEnvironmentType", "zel_get_devicemodel", "zel_get_process_name". And the values
-// of the debug file, under their keys. Null: the truth again.
+// "VmrGetOSVersion", "GetVirtualEnvironmentType", "zel_get_devicemodel", "zel_get_process_name",
+// "get_cpu_brand", "getNpuInfo" (a name), "getGpuInfo" (a line "<driver version> <name>" for each adapter). An
+// empty text makes the last three fail. And the values of the debug file, under their keys. Null: the truth
+// again.
 void SetSystemValue(const char* name, const char* value);
 
 // Whether that file's signature is found good, in this process.

@@ -5,6 +5,7 @@
 #include "EngineHost.h"
 #include "IKivAIBasedContentDetectionEngine.h"
 #include "IKivImageDecoder.h"
+#include "IKivPortraitFilter.h"
 #include "IKivVideoCapDevice.h"
 #include "IKivVideoGestureFilter.h"
 #include "IKivVideoProcessing.h"
@@ -84,11 +85,6 @@ const ExportCase kCases[] = {
     {"composite", [] { return int64_t{TorvaKivCreateMultiVideoProcessing(0, nullptr, nullptr)}; },
      kBadArgument},
     {"portrait", [] { return int64_t{TorvaKivCreatePortraitFilter(nullptr, false)}; }, kBadArgument},
-    {"portrait, new",
-     [] {
-         return Make<IKivPortraitFilter>([](auto** out) { return TorvaKivCreatePortraitFilter(out, false); });
-     },
-     ZEL_E_FAIL},
     {"gesture", [] { return int64_t{TorvaKivCreateGestureFilter(nullptr)}; }, kBadArgument},
     {"image decoder", [] { return int64_t{TorvaKivCreateImageDecoder(nullptr, 0, false)}; }, kBadArgument},
     {"content detection",
@@ -201,6 +197,9 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, processing.Out(), false), ZEL_S_OK);
     KivPtr<IKivVideoGestureFilter> gestures;
     EXPECT_EQ(TorvaKivCreateGestureFilter(gestures.Out()), ZEL_S_OK);
+    KivPtr<IKivPortraitFilter> portrait;
+    ASSERT_EQ(TorvaKivCreatePortraitFilter(portrait.Out(), false), ZEL_S_OK);
+    EXPECT_EQ(portrait.Detach()->Release(), 0u);
     KivPtr<IKivEncodeController> controller;
     EXPECT_EQ(TorvaKivCreateEncodeController(controller.Out(), KIV_ENCODE_CONTROLLER_SIMULCAST), ZEL_S_OK);
     KivPtr<IKivAIBasedContentDetectionEngine> detection;

@@ -20,7 +20,7 @@ public:
     }
     KivResult Init(uint8_t) override { return ZEL_S_OK; }
     KivResult SetFenwaFilterSink(IKivFenwaFilterSink*) override { return ZEL_S_OK; }
-    KivResult SetBgImg(const KivVideoFormat*, const void*, uint32_t, uint32_t) override { return ZEL_S_OK; }
+    KivResult SetBgImg(KivVideoFormatEx*, const void*, uint32_t, uint32_t) override { return ZEL_S_OK; }
     KivResult SetBlurSigma(float, float) override { return ZEL_S_OK; }
     KivResult Reserved7() override { return ZEL_S_OK; }
     KivResult StopQueue() override { return ZEL_S_OK; }

@@ -1,0 +1,232 @@
+#include "CKivWinVideoPortraitFilter.h"
+
+#include <utility>
+
+#include "IKivFenwaFilterSink.h"
+#include "KivLog.h"
+#include "KivMLClient.h"
+#include "KoThread.h"
+
+namespace torva {
+namespace {
+
+constexpr char kThread[] = "video_portraitfilter";
+
+}  // namespace
+
+CKivWinVideoPortraitFilter::CKivWinVideoPortraitFilter(std::shared_ptr<IPersonModel> model)
+    : m_model(model), m_setup(std::move(model)) {}
+
+KivResult CKivWinVideoPortraitFilter::Start(const KivPtr<IKivVideoSampleAllocator>& pool) {
+    m_pool = pool;
+    m_thread = AKoThreadSingletonFactory::GetSingletonThread(kThread);
+    if (!m_thread) {
+        KivLogThis(0, "CKivWinVideoPortraitFilter::CreateThread(), CreateUserTaskThread() fail.");
+        return ZEL_E_FAIL;
+    }
+    KivLogThis(2, "CKivWinVideoPortraitFilter::CreateThread(), CreateUserTaskThread() success, m_pThread = ",
+               static_cast<const void*>(m_thread));
+    m_intake = std::make_shared<Intake>(pool);
+    m_work = std::make_shared<CPortraitWork>(pool, m_model, [thread = m_thread](std::function<void()> report) {
+        KoPostInvoke(thread, std::move(report));
+    });
+    const bool ready = m_work->IsReady() && m_intake->shrinker.IsReady();
+    KivLogThis(2, "CKivVideoPortraitFilter::Init finished. Status:", ready);
+    if (!ready) return ZEL_E_FAIL;
+    m_setup.Start();
+    Init(0);
+    FollowStore();
+    return ZEL_S_OK;
+}
+
+CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
+    m_store.EndConfig();
+    SetMLEngineSink(nullptr);
+    if (m_work) {
+        m_work->exit.SetSink(nullptr);
+        m_work->node.SetSink(nullptr);
+        StopQueue();
+    }
+    KivLogThis(2, "CKivWinVideoPortraitFilter::DestroyThread(), begin. m_pThread == ",
+               static_cast<const void*>(m_thread));
+    // What the thread works with ends there, behind the picture in hand. Nobody waits for that.
+    if (m_thread) {
+        KoPostInvoke(m_thread, [work = std::move(m_work), intake = std::move(m_intake)]() mutable {
+            work.reset();
+            intake.reset();
+            AKoThreadSingletonFactory::ResleseSingletonThread(kThread);
+        });
+    }
+    KivLogThis(2, "~CKivWinVideoPortraitFilter() end");
+}
+
+void CKivWinVideoPortraitFilter::FollowStore() {
+    using Event = zelStore::ZelConfigEvent;
+    m_store.SetCallId(0);
+    const auto set_rate = [this](const Event& event) {
+        const bool wanted = static_cast<bool>(event.value);
+        const bool high = wanted && m_score >= 105;
+        SetHighRate(high);
+        KivLogThis(2, "CKivVideoPortraitFilter::Init, SubscribeConfig info highFpsToggleEnabled = ", wanted,
+                   ", m_bEnableVbgHighFps = ", high);
+    };
+    m_store.SubscribeConfig("EnableVbgHighFps", set_rate, 1, nullptr, true);
+    const auto set_runtime = [this](const Event& event) {
+        const bool wanted = static_cast<bool>(event.value);
+        m_setup.WantRuntime(wanted);
+        KivLogThis(2, "CKivWinVideoPortraitFilter::Init, SubscribeConfig info EnableVrk = ", wanted);
+        if (m_work->settings.Get().option.modeType != 0) UpdateModelType();
+    };
+    m_store.SubscribeFeatureToggle(zelStore::EnableVrk, set_runtime, nullptr, true);
+    const auto find_runtime = [this](const Event& event) {
+        if (event.value && m_work->settings.Get().option.modeType != 0) UpdateModelType();
+    };
+    m_store.SubscribeFeatureToggle(zelStore::VrkLibPath, find_runtime, nullptr, true);
+    const auto set_detector = [this](const Event& event) {
+        const bool wanted = static_cast<bool>(event.value);
+        m_work->node.SetRelightingDetectorMode(wanted);
+        KivLogThis(2,
+                   "CKivVideoPortraitFilterCoreML::Init, SubscribeConfig info EnableRelitDetector = ", wanted);
+    };
+    m_store.SubscribeFeatureToggle(zelStore::EnableRelitDetector, set_detector, nullptr, true);
+}
+
+KivResult CKivWinVideoPortraitFilter::DeliverImage(IKivVideoSample* sample) {
+    if (!sample) return ZEL_E_INVALIDARG;
+    Process(sample);
+    return ZEL_S_OK;
+}
+
+// The last release may come in the sink: from there on only what is held here is used.
+void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
+    const std::shared_ptr<CPortraitWork> work = m_work;
+    const PortraitSettings wishes = work->settings.Get();
+    const KivVideoFormat format = KivGetFormat(sample);
+    const uint32_t number = ++m_numbers;
+    KivLogEvery(900, 2, "CKivWinVideoPortraitFilter::Process(), pSample = ", static_cast<const void*>(sample));
+    if (!wishes.effects.Any()) return work->exit.Deliver(number, KivPtr(sample));
+
+    const bool lacks_model =
+        wishes.effects.relighting && !wishes.effects.background && wishes.option.modeType == 0;
+    if (lacks_model) {
+        KivLogEvery(300, 0, "CWinKivVideoPortraitFilter::Process, only relighting enabled, but model not set");
+        return work->exit.Deliver(number, KivPtr(sample));
+    }
+    if (format.video_type != zel::ZelI420) {
+        KivLogEvery(300, 0,
+                    "CKivWinVideoPortraitFilter::ProcessWINML, video format is not right. video type = ",
+                    format.video_type);
+        return;
+    }
+    const bool goes_out = !wishes.effects.ChangePictures();
+    CPortraitWork::Task task{KivPtr(sample), nullptr, format.timestamp, number};
+    if (IsWanted(wishes, goes_out, task)) {
+        if (wishes.synchronous) {
+            // The caller delivers: a host may wait for it with a lock that its sink takes.
+            const auto process = [&] { task.picture = work->Process(task); };
+            if (KoGetEventQueue(m_thread)->SendEvent(new CKoInvokeEvent(process)) != ZEL_S_OK) return;
+            if (task.picture) work->exit.Deliver(number, std::move(task.picture));
+        } else {
+            Post(std::move(task));
+        }
+    }
+    if (goes_out) work->exit.Deliver(number, KivPtr(sample));
+}
+
+// A picture that goes out at once belongs to others from then on: the models get a small copy.
+bool CKivWinVideoPortraitFilter::IsWanted(const PortraitSettings& wishes, bool goes_out,
+                                          CPortraitWork::Task& task) {
+    const std::lock_guard lock(m_intake->mutex);
+    if (std::exchange(m_intake->rate, wishes.budgets.required) != wishes.budgets.required) {
+        m_intake->filter.Reset(static_cast<float>(wishes.budgets.required));
+    }
+    if (!m_intake->filter.CheckFrame(task.time) && !wishes.synchronous) return false;
+    if (!goes_out) return true;
+    if (!wishes.AsksModels()) return false;
+    task.small = m_intake->shrinker.Shrink(task.picture.Get(), wishes.model_size);
+    task.picture.Reset();
+    return static_cast<bool>(task.small);
+}
+
+void CKivWinVideoPortraitFilter::Post(CPortraitWork::Task task) {
+    {
+        const std::lock_guard lock(m_intake->mutex);
+        std::swap(m_intake->task, task);
+        if (std::exchange(m_intake->is_posted, true)) return;
+    }
+    KoPostInvoke(m_thread, [work = m_work, intake = m_intake] {
+        CPortraitWork::Task next;
+        {
+            const std::lock_guard lock(intake->mutex);
+            std::swap(intake->task, next);
+            intake->is_posted = false;
+        }
+        if (!next.picture && !next.small) return;  // the queue was stopped
+        if (KivPtr<IKivVideoSample> finished = work->Process(next)) {
+            next.picture.Reset();
+            work->exit.Deliver(next.number, std::move(finished));
+        }
+    });
+}
+
+KivResult CKivWinVideoPortraitFilter::StopQueue() {
+    CPortraitWork::Task task;
+    {
+        const std::lock_guard lock(m_intake->mutex);
+        std::swap(m_intake->task, task);
+    }
+    m_work->statistics.Clear();
+    KivLogThis(
+        2, "CKivWinVideoPortraitFilter::StopQueue, m_pSample = ", static_cast<const void*>(task.picture.Get()));
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoPortraitFilter::GetMask(const uint8_t** mask, uint32_t* width, uint32_t* height) {
+    if (!mask || !width || !height) return ZEL_E_INVALIDARG;
+    if (!m_work->settings.Get().effects.background) return ZEL_E_PLATFORM;
+    KivPictureSize size{};
+    *mask = m_work->last_mask.Get(&size);
+    *width = size.width;
+    *height = size.height;
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoPortraitFilter::AttachMask(IKivVideoSample* sample) {
+    if (!sample) return ZEL_E_INVALIDARG;
+    const PortraitSettings wishes = m_work->settings.Get();
+    if (wishes.option.bMaskOutput != 0) m_work->last_mask.Attach(sample);
+    return wishes.wants_faces || wishes.aux ? ZEL_E_SAMPLE_SLOT : ZEL_S_OK;
+}
+
+KivResult CKivWinVideoPortraitFilter::SetBgSubSink(IKivBgSubSink* sink) {
+    m_work->exit.SetSink(sink);
+    return ZEL_S_OK;
+}
+
+KivResult CKivWinVideoPortraitFilter::SetFenwaFilterSink(IKivFenwaFilterSink* sink) {
+    m_work->node.SetSink(sink);
+    KivLogThis(2, "CKivVideoPortraitFilter::SetFenwaFilterSink:", static_cast<const void*>(sink));
+    return ZEL_S_OK;
+}
+
+// One at a time: the host takes back the one before.
+KivResult CKivWinVideoPortraitFilter::SetMLEngineSink(IKivMLEngineSink* sink) {
+    IKivMLEngineSink* const before = m_engine_sink.Use(
+        [=](IKivMLEngineSink*& current) { return !sink || !current ? std::exchange(current, sink) : current; });
+    KivMLClient* const client = before || sink ? KivMLClient::Instance() : nullptr;
+    if (before && !sink) client->removeMLEngineSink(before);
+    if (before || !sink) return ZEL_S_OK;
+    client->addMLEngineSink(sink);
+    const std::string version = m_model->GetVersion();
+    if (!version.empty()) sink->OnModelVersion(version.c_str());
+    return ZEL_S_OK;
+}
+
+KivResult CreatePortraitFilter(const KivPtr<IKivVideoSampleAllocator>& pool, IKivPortraitFilter** out) {
+    KivPtr filter(new CKivWinVideoPortraitFilter);
+    if (filter->Start(pool) != ZEL_S_OK) return ZEL_E_FAIL;
+    *out = filter.Detach();
+    return ZEL_S_OK;
+}
+
+}  // namespace torva

@@ -1,0 +1,45 @@
+#include "CPictureExit.h"
+
+#include <utility>
+
+#include "IKivVideoProcessing.h"
+
+namespace torva {
+
+void CPictureExit::SetSink(IKivBgSubSink* sink) {
+    const std::lock_guard lock(m_mutex);
+    m_sink = sink;
+}
+
+void CPictureExit::Deliver(uint32_t number, KivPtr<IKivVideoSample> picture) {
+    // Whatever holds a sample may be the host's: it goes without the lock.
+    std::unique_lock lock(m_mutex);
+    if (static_cast<int32_t>(number - m_last) <= 0) {
+        lock.unlock();
+        return;
+    }
+    m_last = number;
+    if (m_count == m_waiting.size()) {
+        m_first = (m_first + 1) % m_waiting.size();
+        --m_count;
+    }
+    std::swap(m_waiting[(m_first + m_count++) % m_waiting.size()], picture);
+    if (m_busy) {
+        lock.unlock();
+        return;
+    }
+    m_busy = true;
+    while (m_count > 0) {
+        KivPtr<IKivVideoSample> next = std::move(m_waiting[m_first]);
+        m_first = (m_first + 1) % m_waiting.size();
+        --m_count;
+        IKivBgSubSink* const sink = m_sink;
+        lock.unlock();
+        if (sink) sink->Process(next.Get());
+        next.Reset();
+        lock.lock();
+    }
+    m_busy = false;
+}
+
+}  // namespace torva
