@@ -74,8 +74,8 @@ public:
         }
         const int width = right - left;
         const bool has_chin = height < static_cast<int>(rows.size());
-        const bool is_round = height * 10 > width * 9 && height * 2 < width * 3 &&
-                              pixels * 5 > width * height * 3 && pixels * 20 < width * height * 19;
+        const bool is_round = height * 3 > width && height * 2 < width * 3 && pixels * 5 > width * height * 3 &&
+                              pixels * 20 < width * height * 19;
         if (!has_chin || !is_round) return {};
         // The chin's tip is as narrow as the neck.
         return {left, whole.top, width, std::min(height * 9 / 8, whole.bottom - whole.top)};

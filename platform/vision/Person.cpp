@@ -16,7 +16,7 @@ public:
         : m_x(face.x + face.width * 0.5f),
           m_chin(static_cast<float>(face.y + face.height)),
           m_width(static_cast<float>(face.width)),
-          m_height(m_width * 1.3f) {}
+          m_height(static_cast<float>(face.height) * 1.1f) {}
 
     float At(int x, int y) const {
         const float across = std::abs(x - m_x) / m_width;

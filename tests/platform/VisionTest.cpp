@@ -51,6 +51,39 @@ TEST(Vision, FindsPeopleBeforeAnyGround) {
     }
 }
 
+// Models get frames of every shape in one size.
+TEST(Vision, FindsPeopleInSqueezedFrames) {
+    for (const int width : {240, 180}) {  // of frames that are 180 high
+        constexpr int kPeople = 10, kTimes = 4;
+        double sum = 0;
+        for (int i = 0; i < kPeople; ++i) {
+            std::minstd_rand random(i * 1000 + 1);
+            BgrPicture frame = MakeGround(Ground::kPlain, width * kTimes, kHeight * kTimes, random);
+            const DrawnPerson person = MakePerson(frame.width, frame.height, random);
+            Draw(frame, person);
+            BgrPicture squeezed(kWidth, kHeight, {});
+            int both = 0, any = 0;
+            const auto across = [&](int x) { return (x + 0.5) * frame.width / kWidth; };
+            const auto down = [&](int y) { return (y + 0.5) * kTimes; };
+            for (int y = 0; y < kHeight; ++y) {
+                for (int x = 0; x < kWidth; ++x) {
+                    const size_t from = size_t{3} * (int(down(y)) * frame.width + int(across(x)));
+                    std::copy_n(&frame.data[from], 3, &squeezed.data[size_t{3} * (y * kWidth + x)]);
+                }
+            }
+            std::vector<uint8_t> mask(kWidth * kHeight);
+            vision::FindPerson(AsSeen(squeezed), mask.data());
+            for (int j = 0; j < kWidth * kHeight; ++j) {
+                const bool is_there = person.At(across(j % kWidth), down(j / kWidth)) != nullptr;
+                both += is_there && mask[j] > 127;
+                any += is_there || mask[j] > 127;
+            }
+            sum += static_cast<double>(both) / any;
+        }
+        EXPECT_GT(sum / kPeople, 0.95) << width;
+    }
+}
+
 TEST(Vision, FindsFacesAndNothingElse) {
     BgrPicture picture(kWidth, kHeight, {60, 90, 120});
     picture.Fill(20, 20, 60, 60, {224, 172, 130});  // a box of that colour has no chin

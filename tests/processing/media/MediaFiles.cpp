@@ -6,7 +6,6 @@
 #include <memory>
 #include <stdexcept>
 
-#include "ColorPicture.h"
 #include "LocalFiles.h"
 
 extern "C" {
@@ -34,9 +33,23 @@ void Check(int result) {
     if (result < 0) throw std::runtime_error("FFmpeg call failed: " + std::to_string(result));
 }
 
+void PaintScene(AVFrame& frame, int number, const Film& film) {
+    const uint32_t type = frame.format == AV_PIX_FMT_RGBA    ? zel::ZelRGBA32
+                          : frame.format == AV_PIX_FMT_RGB32 ? zel::ZelBGRA32
+                                                             : zel::ZelI420;
+    PictureAccess picture(type, film.width, film.height);
+    std::copy_n(frame.data, 3, picture.planes);
+    std::copy_n(frame.linesize, 3, picture.strides);
+    if (type != zel::ZelI420) std::fill_n(frame.data[0], frame.linesize[0] * film.height, uint8_t{255});
+    for (uint32_t y = 0; y < picture.height; y++) {
+        for (uint32_t x = 0; x < picture.width; x++) picture.Set(x, y, film.scene(x, y, number));
+    }
+}
+
 void Paint(AVFrame& frame, int number, const Film& film) {
     Check(av_frame_make_writable(&frame));
     const int bytes = frame.format == AV_PIX_FMT_RGBA || frame.format == AV_PIX_FMT_RGB32 ? 4 : 1;
+    if (film.scene) return PaintScene(frame, number, film);
     for (int y = 0; y < frame.height; y++) {
         for (int x = 0; x < frame.width * bytes; x++) {
             const bool white = (number >> (x / bytes * kBits / frame.width)) & 1;

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
-#include "IKivVideoSample.h"
+#include "ColorPicture.h"
 
 namespace kivtest {
 
@@ -23,6 +24,7 @@ struct Film {
     int red = 128;                    // red difference of the left half, where there are colours
     int color_space = 2;              // as H.264 counts them; 2: untold
     bool full_range = false;
+    std::function<Color(uint32_t x, uint32_t y, int number)> scene = {};  // to be shown instead of numbers
 };
 
 // Files lie in the test process's own folder, under names of their own.
