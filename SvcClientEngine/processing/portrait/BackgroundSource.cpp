@@ -1,5 +1,6 @@
 #include "BackgroundSource.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "CKivPictureFitter.h"
@@ -48,7 +49,9 @@ KivResult DecodeStill(const KivPtr<IKivVideoSampleAllocator>& pool, const KivVid
     const KivResult result =
         decoder->Process(format.video_type, data, static_cast<int32_t>(size), decoded.Get());
     if (result != ZEL_S_OK) return result;
-    return CKivPictureFitter(pool).Convert(decoded.Get(), zel::ZelI420, out->Out());
+    CKivVideoColorspaceConverter converter;
+    converter.Init(nullptr);
+    return MakeUpright(*pool, converter, decoded.Get(), out->Out());
 }
 
 KivResult OpenMoving(uint32_t video_type, const void* path, uint32_t size, uint32_t strategy,
@@ -61,6 +64,28 @@ KivResult OpenMoving(uint32_t video_type, const void* path, uint32_t size, uint3
 }
 
 }  // namespace
+
+KivResult MakeUpright(IKivVideoSampleAllocator& pool, CKivVideoColorspaceConverter& converter,
+                      IKivVideoSample* decoded, IKivVideoSample** out) {
+    const KivPictureView picture = KivCutToEven(KivViewSample(decoded));
+    VideoRawDataPack pack{.format = KivGetFormat(decoded)};
+    pack.format.width = picture.width;
+    pack.format.height = picture.height;
+    pack.rotation = pack.format.rotation % 90 == 0 ? pack.format.rotation % 360 : 0;
+    std::ranges::copy(picture.planes, pack.planes);
+    std::ranges::copy(picture.strides, pack.strides);
+    KivVideoFormat format = pack.format;
+    format.video_type = zel::ZelI420;
+    format.rotation = 0;
+    if (pack.rotation % 180 != 0) std::swap(format.width, format.height);
+    if (format.width == 0 || format.height == 0) return ZEL_E_INVALIDARG;
+    KivPtr<IKivVideoSample> upright;
+    pool.GetSample(&format, upright.Out(), false);
+    if (!upright) return ZEL_E_OUTOFMEMORY;
+    const KivResult result = converter.ConvertPack(upright.Get(), &pack, 0);
+    if (result == ZEL_S_OK) *out = upright.Detach();
+    return result;
+}
 
 KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoFormatEx* format,
                          const void* data, uint32_t size, uint32_t strategy, bool whole,

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "CKivVideoColorspaceConverter.h"
 #include "IKivImageDecoder.h"
 #include "IKivVideoSample.h"
 #include "IKivVideoSampleAllocator.h"
@@ -23,5 +24,9 @@ using BackgroundSourcePtr = std::shared_ptr<const BackgroundSource>;
 KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoFormatEx* format,
                          const void* data, uint32_t size, uint32_t strategy, bool whole,
                          BackgroundSourcePtr* out);
+
+// A decoder's picture as a new one in I420, upright: phones' files only tell how their pictures lie.
+KivResult MakeUpright(IKivVideoSampleAllocator& pool, CKivVideoColorspaceConverter& converter,
+                      IKivVideoSample* decoded, IKivVideoSample** out);
 
 }  // namespace torva

@@ -26,7 +26,7 @@ KivPictureView CutToShape(const KivPictureView& picture, KivPictureSize frame) {
 
 }  // namespace
 
-CBackground::CBackground(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(pool), m_fitter(std::move(pool)) {
+CBackground::CBackground(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {
     m_converter.Init(&m_framework);
 }
 
@@ -43,9 +43,10 @@ void CBackground::MoveOn() {
     KivPtr<IKivVideoSample> next = KivAdopt(m_source->decoder->GetSample(m_pool.Get()));
     if (!next || next.Get() == m_film_picture.Get()) return;
     KivPtr<IKivVideoSample> picture = next;
-    if (KivGetFormat(next.Get()).video_type != zel::ZelI420) {
+    if (const KivVideoFormat format = KivGetFormat(next.Get());
+        format.video_type != zel::ZelI420 || format.rotation != 0) {
         picture.Reset();
-        m_fitter.Convert(next.Get(), zel::ZelI420, picture.Out());
+        MakeUpright(*m_pool, m_converter, next.Get(), picture.Out());
         if (!picture) return;
     }
     m_film_picture = std::move(next);

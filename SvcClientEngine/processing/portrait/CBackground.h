@@ -2,7 +2,7 @@
 
 #include "BackgroundSource.h"
 #include "CKivHeapMem.h"
-#include "CKivPictureFitter.h"
+#include "KivPictureSize.h"
 
 namespace torva {
 
@@ -16,7 +16,7 @@ public:
     void Use(const BackgroundSourcePtr& source);
     bool IsBlur() const { return !m_source; }
 
-    // Moves films on, and fits what is to be seen. ZEL_E_FAIL: there is nothing to be seen yet.
+    // Moves films on, and fits what is to be seen. ZEL_E_PLATFORM: there is nothing to be seen yet.
     KivResult Fit(KivPictureSize frame);
 
     // Blurs a small copy of the camera's picture (I420) and enlarges it. Level: 1 to 10.
@@ -33,7 +33,6 @@ private:
     KivResult Show(const KivPictureView& picture, KivPictureSize frame);
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
-    CKivPictureFitter m_fitter;
     CKivVideoColorspaceConverter m_converter;  // owns the framework
     kivvp::IKivVP* m_framework = nullptr;
     BackgroundSourcePtr m_source;

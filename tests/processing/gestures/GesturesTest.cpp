@@ -57,10 +57,14 @@ protected:
         return filter;
     }
 
-    // A camera's picture, with a sign on busy ground.
+    // A camera's picture, with a sign on busy ground. Its rows lie apart, as cameras may have them.
     KivPtr<IKivVideoSample> Draw(int gesture, uint32_t width = 640, uint32_t height = 360,
                                  uint32_t type = zel::ZelI420) {
-        KivPtr<IKivVideoSample> sample = GetSample(type, width, height, m_ms);
+        KivVideoFormatEx format{
+            .format = {.video_type = type, .width = width, .height = height, .timestamp = m_ms}};
+        std::ranges::fill(format.strides, width + 32);
+        KivPtr<IKivVideoSample> sample;
+        EXPECT_EQ(m_pool->GetSampleEx(&format, sample.Out(), true), ZEL_S_OK);
         const KivPictureView view = KivViewSample(sample.Get());
         for (uint32_t y = 0; y < height; ++y) {
             for (uint32_t x = 0; x < width; ++x) view.planes[0][y * view.strides[0] + x] = 60 + x * y / 7 % 130;
@@ -169,6 +173,9 @@ TEST_F(GesturesTest, WhatIsNoPictureOrOptionIsRefused) {
     EXPECT_EQ(sink.inferences, 0);
     Show(*filter, 7, 1);
     EXPECT_EQ(sink.Take(), std::vector<uint32_t>(5, 7));
+    filter->setReportAllGestures(false);
+    Show(*filter, 7, 3);
+    EXPECT_EQ(sink.Take(), std::vector<uint32_t>());
 }
 
 TEST_F(GesturesTest, ASlowModelSeesTheNewestPicture) {

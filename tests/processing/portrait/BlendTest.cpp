@@ -26,7 +26,7 @@ struct Frame {
     uint32_t padding;
 };
 // One after the other, so that each finds what the one before has left.
-constexpr Frame kFrames[] = {{{1280, 720}, 0}, {{640, 480}, 0},  {{360, 640}, 0},
+constexpr Frame kFrames[] = {{{1280, 720}, 0}, {{640, 480}, 0},  {{640, 360}, 0}, {{360, 640}, 0},
                              {{848, 360}, 0},  {{848, 360}, 24}, {{480, 640}, 8}};
 
 struct Yuv {
@@ -195,6 +195,35 @@ TEST_F(BlendTest, PersonBeforeMovingPictures) {
     }
 }
 
+// As phones write them: the file tells how far its pictures have to be turned.
+TEST_F(BlendTest, PicturesOfPhonesStandUpright) {
+    for (const int angle : {90, 180, 270}) {
+        const Film film{.encoder = "libx264",
+                        .width = 1280,
+                        .height = 720,
+                        .count = 3,
+                        .first = 0x0F,
+                        .counterclockwise = angle};
+        const std::string path = WriteFilm(film);
+        const std::vector<uint8_t> bytes = ReadFile(path);
+        for (const bool still : {false, true}) {
+            SCOPED_TRACE(std::to_string(angle) + (still ? " still" : " film"));
+            ASSERT_EQ(still ? Load(22, bytes.data(), bytes.size()) : Load(kFilm, path.data(), path.size()),
+                      ZEL_S_OK);
+            ASSERT_EQ(background.Fit({360, 640}), ZEL_S_OK);
+            const KivPictureView& view = background.GetView();
+            const auto is_bright = [&](uint32_t x, uint32_t y) {
+                return view.planes[0][size_t{y} * view.strides[0] + x] > 128;
+            };
+            // Bright is the left half in the file.
+            EXPECT_EQ(is_bright(20, 20), angle == 90);
+            EXPECT_EQ(is_bright(340, 20), angle != 270);
+            EXPECT_EQ(is_bright(20, 620), angle == 270);
+            EXPECT_EQ(is_bright(340, 620), angle != 90);
+        }
+    }
+}
+
 // The small copy of the frame has stripes as wide as a pixel, of which nothing may be left.
 TEST_F(BlendTest, PersonBeforeTheBlurredPicture) {
     const OwnedPicture small(zel::ZelI420, kModel.width, kModel.height, 8);
@@ -214,6 +243,34 @@ TEST_F(BlendTest, PersonBeforeTheBlurredPicture) {
         EXPECT_FALSE(background.NeedsBlur(frame.size));
         EXPECT_TRUE(Shows(frame, inside, {1, 1}, 5));
     }
+}
+
+TEST_F(BlendTest, HigherLevelsBlurMore) {
+    const OwnedPicture small(zel::ZelI420, kModel.width, kModel.height);
+    Paint(View(small), [](int plane, uint32_t x, uint32_t) { return plane == 0 && x / 16 % 2 ? 200 : 50; });
+    double before = 150;  // between the darkest and the brightest place
+    for (const uint32_t level : {1, 3, 10}) {
+        ASSERT_EQ(background.Blur(View(small), level, kModel), ZEL_S_OK);
+        const KivPictureView& view = background.GetView();
+        const uint8_t* const row = view.planes[0] + size_t{72} * view.strides[0];
+        const auto [low, high] = std::minmax_element(row + 80, row + 176);
+        EXPECT_LT(*high - *low, before) << level;
+        before = *high - *low;
+    }
+}
+
+TEST_F(BlendTest, ANewBackgroundIsSeenInTheNextPicture) {
+    const KivPictureSize frame = kFrames[0].size;
+    std::vector<uint8_t> bytes(kSource.width * kSource.height * 3 / 2);
+    for (const uint8_t color : {40, 200}) {
+        std::ranges::fill(bytes, color);
+        ASSERT_EQ(Load(zel::ZelI420, bytes.data(), bytes.size()), ZEL_S_OK);
+        ASSERT_EQ(background.Fit(frame), ZEL_S_OK);
+        EXPECT_EQ(background.GetView().planes[0][0], color);
+    }
+    ASSERT_EQ(Load(zel::ZelI420, nullptr, 0), ZEL_S_OK);
+    EXPECT_TRUE(background.IsBlur());
+    EXPECT_TRUE(background.NeedsBlur(frame)) << "the last background would stay";
 }
 
 // Until a film has begun there is the picture before it, or none.

@@ -67,6 +67,8 @@ TEST(ModelChoice, LargeModelNeedsAStrongProcessor) {
         {"2", "Intel(R) Core(TM) i7-8650U CPU @ 1.90GHz", false},
         {"4", "Intel(R) Xeon(R) CPU E3-1220 v5 @ 3.00GHz", true},
         {"6", "AMD Ryzen 5 3600 6-Core Processor", false},
+        {"7", "AMD Ryzen 7 3700X 8-Core Processor", false},
+        {"8", "AMD Ryzen 7 3700X 8-Core Processor", true},
         {"12", "AMD Ryzen 9 3900X 12-Core Processor", true},
         {"6", "", false},
     };
