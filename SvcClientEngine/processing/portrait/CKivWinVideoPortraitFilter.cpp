@@ -1,5 +1,6 @@
 #include "CKivWinVideoPortraitFilter.h"
 
+#include <new>
 #include <utility>
 
 #include "IKivFenwaFilterSink.h"
@@ -14,8 +15,19 @@ constexpr char kThread[] = "video_portraitfilter";
 
 }  // namespace
 
+struct CKivWinVideoPortraitFilter::Ending final : IKoEvent {
+    KivResult OnEventFire() override {
+        work.reset();
+        intake.reset();
+        return AKoThreadSingletonFactory::ResleseSingletonThread(kThread);
+    }
+
+    std::shared_ptr<CPortraitWork> work;
+    std::shared_ptr<Intake> intake;
+};
+
 CKivWinVideoPortraitFilter::CKivWinVideoPortraitFilter(std::shared_ptr<IPersonModel> model)
-    : m_model(model), m_setup(std::move(model)) {}
+    : m_model(model), m_ending(std::make_unique<Ending>()), m_setup(std::move(model)) {}
 
 KivResult CKivWinVideoPortraitFilter::Start(const KivPtr<IKivVideoSampleAllocator>& pool) {
     m_pool = pool;
@@ -51,11 +63,9 @@ CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
                static_cast<const void*>(m_thread));
     // What the thread works with ends there, behind the picture in hand. Nobody waits for that.
     if (m_thread) {
-        KoPostInvoke(m_thread, [work = std::move(m_work), intake = std::move(m_intake)]() mutable {
-            work.reset();
-            intake.reset();
-            AKoThreadSingletonFactory::ResleseSingletonThread(kThread);
-        });
+        m_ending->work = std::move(m_work);
+        m_ending->intake = std::move(m_intake);
+        KoGetEventQueue(m_thread)->PostEvent(m_ending.release());
     }
     KivLogThis(2, "~CKivWinVideoPortraitFilter() end");
 }
@@ -112,20 +122,24 @@ void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
         KivLogEvery(300, 0, "CWinKivVideoPortraitFilter::Process, only relighting enabled, but model not set");
         return work->exit.Deliver(number, KivPtr(sample));
     }
+    const bool goes_out = !wishes.effects.ChangePictures();
     if (format.video_type != zel::ZelI420) {
         KivLogEvery(300, 0,
                     "CKivWinVideoPortraitFilter::ProcessWINML, video format is not right. video type = ",
                     format.video_type);
+        if (goes_out) work->exit.Deliver(number, KivPtr(sample));
         return;
     }
-    const bool goes_out = !wishes.effects.ChangePictures();
     CPortraitWork::Task task{KivPtr(sample), nullptr, format.timestamp, number};
     if (IsWanted(wishes, goes_out, task)) {
         if (wishes.synchronous) {
-            // The caller delivers: a host may wait for it with a lock that its sink takes.
+            // The caller delivers: a host may wait for it with a lock that its sink takes. So may a report that
+            // the thread is in: then the picture gives way.
+            const CKoTimeValue longest(1, 0);
             const auto process = [&] { task.picture = work->Process(task); };
-            if (KoGetEventQueue(m_thread)->SendEvent(new CKoInvokeEvent(process)) != ZEL_S_OK) return;
-            if (task.picture) work->exit.Deliver(number, std::move(task.picture));
+            const KivResult result =
+                KoGetEventQueue(m_thread)->SendEvent(new CKoInvokeEvent(process), &longest);
+            if (result == ZEL_S_OK && task.picture) work->exit.Deliver(number, std::move(task.picture));
         } else {
             Post(std::move(task));
         }
@@ -154,7 +168,7 @@ void CKivWinVideoPortraitFilter::Post(CPortraitWork::Task task) {
         std::swap(m_intake->task, task);
         if (std::exchange(m_intake->is_posted, true)) return;
     }
-    KoPostInvoke(m_thread, [work = m_work, intake = m_intake] {
+    const auto take = [work = m_work, intake = m_intake] {
         CPortraitWork::Task next;
         {
             const std::lock_guard lock(intake->mutex);
@@ -166,7 +180,13 @@ void CKivWinVideoPortraitFilter::Post(CPortraitWork::Task task) {
             next.picture.Reset();
             work->exit.Deliver(next.number, std::move(finished));
         }
-    });
+    };
+    try {
+        if (KoPostInvoke(m_thread, take) == ZEL_S_OK) return;
+    } catch (const std::bad_alloc&) {
+    }
+    const std::lock_guard lock(m_intake->mutex);
+    m_intake->is_posted = false;  // the next picture tries again
 }
 
 KivResult CKivWinVideoPortraitFilter::StopQueue() {

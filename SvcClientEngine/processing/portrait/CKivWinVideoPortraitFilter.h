@@ -56,6 +56,7 @@ private:
         CPortraitWork::Task task;  // the newest picture, which waits for the thread
         bool is_posted = false;    // an event that will take it
     };
+    struct Ending;
 
     ~CKivWinVideoPortraitFilter() override;
 
@@ -75,6 +76,7 @@ private:
     void WriteStatistics(KivProcessingStatistics& record) const;
 
     const std::shared_ptr<IPersonModel> m_model;
+    std::unique_ptr<Ending> m_ending;  // the last event, made early: it must go out also without memory
     const int32_t m_score = KoStaticPerformanceScore::GetStaticPerformanceScore();
     // Set by Start
     KivPtr<IKivVideoSampleAllocator> m_pool;

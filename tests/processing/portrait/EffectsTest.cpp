@@ -108,6 +108,15 @@ TEST_F(EffectsTest, EachPictureGoesOutOnceWhateverIsOn) {
     EXPECT_GT(m_model->asked, 0);
 }
 
+// Whoever only looks at pictures loses none.
+TEST_F(EffectsTest, GesturesLeaveOtherFormatsAlone) {
+    SetEffects(*m_filter, kGestures | kBrb);
+    const KivVideoFormat format{.video_type = zel::ZelNV12, .width = 64, .height = 36, .timestamp = 1000};
+    KivPtr<IKivVideoSample> picture;
+    ASSERT_EQ(m_pool->GetSample(&format, picture.Out(), true), ZEL_S_OK);
+    EXPECT_EQ(Show(picture), picture);
+}
+
 TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAlone) {
     KivTesting::SetTime(100'000'000);
     SetBackground(*m_filter, kWall);
@@ -130,6 +139,74 @@ TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAlone) {
     m_model->hangs = false;
     show_for(5);
     EXPECT_GT(show_for(2), 40);
+}
+
+// Two rates choose pictures, one for the models and one for analysis: they must meet.
+TEST_F(EffectsTest, GesturesAreLookedForWhateverWasOnBefore) {
+    uint32_t time = 1000;
+    const auto show = [&](int effects, int count) {
+        SetEffects(*m_filter, effects);
+        const int before = m_model->analysed;
+        for (int i = 0; i < count; ++i) Show(MakePicture(64, 36, time += 33 + i % 3 / 2, kPerson));
+        return m_model->analysed - before;
+    };
+    for (int pictures = 1; pictures <= 24; pictures += 5) {
+        show(kBackground | kGestures, pictures);
+        EXPECT_GE(show(kRelighting | kGestures, 60), 8) << pictures;
+    }
+}
+
+TEST_F(EffectsTest, RelightingLearnsANewSceneFirst) {
+    KivTesting::SetTime(100'000'000);
+    SetEffects(*m_filter, kRelighting);
+    uint32_t time = 1000;
+    const auto is_relit = [&] {
+        const auto picture = MakePicture(640, 360, time += 100, kPerson);
+        return Show(picture) != picture;
+    };
+    for (int i = 0; i < 2000 && !is_relit(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(is_relit());
+    m_filter->SetOption(KIV_PROCESSING_OPTION_RESET_FENWA, nullptr, 0);
+    EXPECT_FALSE(is_relit());
+    KivTesting::AdvanceTime(1'100'000);
+    EXPECT_TRUE(is_relit());
+}
+
+TEST_F(EffectsTest, TheModelsProcessHearsWhatTheHostWants) {
+    SetEffects(*m_filter, kBackground);
+    uint32_t time = 1000;
+    const auto count_asked = [&] {
+        const int before = m_model->asked;
+        for (int i = 0; i < 60; ++i) Show(MakePicture(64, 36, time += 16, kPerson));
+        return m_model->asked - before;
+    };
+    KivVideoEffectOption option;
+    option.bEnableIPC = option.bEnablePEF = 1;
+    option.modeType = 10;
+    option.bEnableSkipVBG = 0;
+    EXPECT_TRUE(m_model->skips);
+    EXPECT_EQ(m_filter->SetOption(15, &option, sizeof(option)), ZEL_S_OK);
+    EXPECT_FALSE(m_model->skips);
+    EXPECT_LT(count_asked(), 40);
+    m_filter->SetBypassInferFilter(1);
+    EXPECT_EQ(count_asked(), 60);
+
+    struct Listener final : IKivMLEngineSink {
+        void OnModelVersion(const char* version) override { versions += version; }
+        std::string versions;
+    } listener;
+    m_filter->SetMLEngineSink(&listener);
+    m_filter->SetMLEngineSink(&listener);
+    m_filter->SetMLEngineSink(nullptr);
+    EXPECT_EQ(listener.versions, "1.2.3");
+
+    // While one filter uses that runtime the others get no model without it.
+    auto other = MakeFilter(nullptr);
+    EXPECT_EQ(m_model->runtime_users, 1);
+    other->SetOption(15, &option, sizeof(option));
+    EXPECT_EQ(m_model->runtime_users, 2);
+    other.Reset();
+    EXPECT_EQ(m_model->runtime_users, 1);
 }
 
 TEST_F(EffectsTest, APipelineShowsWhatTheFilterMade) {

@@ -26,8 +26,9 @@ using namespace torva;
 class DrawnMask final : public IPersonModel {
 public:
     bool Start() override { return true; }
-    bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool) override {
+    bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool skip_analysis) override {
         ++asked;
+        if (!skip_analysis) ++analysed;
         if (hangs) return true;
         for (uint32_t i = 0; i < picture.width * picture.height; ++i) {
             output->mask[i] = opacity[i % picture.width * 3 / picture.width];
@@ -37,7 +38,7 @@ public:
     }
     void SetFolder(const std::string&, Folder) override {}
     void SetMode(uint32_t new_mode, bool) override { mode = new_mode; }
-    void StopSkipping() override {}
+    void StopSkipping() override { skips = false; }
     void UseRuntime(bool in_use) override { runtime_users += in_use ? 1 : -1; }
     uint32_t GetMode() override { return mode; }
     uint32_t GetLoadTime() override { return 7; }
@@ -46,6 +47,8 @@ public:
     std::array<std::atomic<uint8_t>, 3> opacity{255, 128, 0};  // of the left, the middle and the right third
     std::atomic<bool> hangs{false};
     std::atomic<int> asked{0};
+    std::atomic<int> analysed{0};  // of them
+    std::atomic<bool> skips{true};
     std::atomic<uint32_t> mode{0};
     std::atomic<int> runtime_users{0};
 };

@@ -1,5 +1,7 @@
+#include <future>
 #include <random>
 
+#include "FailingAllocation.h"
 #include "IKivFenwaFilterSink.h"
 #include "PortraitHost.h"
 
@@ -108,6 +110,114 @@ TEST_F(PortraitThreadsTest, ReportsEndWithTheFilter) {
         count += reports.count;
     }
     EXPECT_GT(count, 0);
+}
+
+// Holds the filters' thread up until it ends.
+class Standstill {
+public:
+    Standstill() {
+        m_thread->GetEventQueue()->PostEvent(new CKoInvokeEvent([this] { m_end.get_future().wait(); }));
+    }
+    ~Standstill() {
+        m_end.set_value();
+        m_thread->GetEventQueue()->SendEvent(new CKoInvokeEvent([] {}));
+        AKoThreadSingletonFactory::ResleseSingletonThread(kThread);
+    }
+
+private:
+    static constexpr char kThread[] = "video_portraitfilter";
+    AKoThread* const m_thread = AKoThreadSingletonFactory::GetSingletonThread(kThread);
+    std::promise<void> m_end;
+};
+
+TEST_F(PortraitThreadsTest, OnlyTheNewestPictureWaits) {
+    FinishedPictures sink;
+    auto filter = MakeFilter(&sink);
+    SetBackground(*filter, kGray);
+    const auto newest = MakePicture(64, 36, 3000, kGray);
+    for (const bool stopped : {false, true}) {
+        {
+            const Standstill standstill;
+            filter->DeliverImage(MakePicture(64, 36, 2000, kGray).Get());
+            filter->DeliverImage(newest.Get());
+            if (stopped) filter->StopQueue();
+        }
+        const auto finished = sink.Take();
+        ASSERT_EQ(finished.size(), stopped ? 0u : 1u);
+        if (!stopped) {
+            EXPECT_EQ(finished[0], newest);
+        }
+    }
+    KivProcessingStatistics statistics{};
+    EXPECT_EQ(filter->GetParams(14, &statistics, sizeof(statistics)), ZEL_S_OK);
+    EXPECT_EQ(statistics.brighten[0], 0u) << "counted since the stop";
+}
+
+TEST_F(PortraitThreadsTest, APictureThatWentOutStaysAsItIs) {
+    constexpr Yuv kPerson{200, 90, 160};
+    FinishedPictures sink;
+    auto filter = MakeFilter(&sink);
+    SetEffects(*filter, PortraitTest::kGestures);
+    const auto picture = MakePicture(64, 36, 1000, kPerson);
+    {
+        const Standstill standstill;
+        filter->DeliverImage(picture.Get());
+        SetBackground(*filter, kGray);
+    }
+    EXPECT_EQ(sink.Take().size(), 1u);
+    EXPECT_EQ(GetPixel(picture.Get(), 60, 18), kPerson);
+    EXPECT_EQ(m_model->asked, 1) << "it was still looked at";
+}
+
+TEST_F(PortraitThreadsTest, AReportMayWaitForAHostThatWaitsForItsPicture) {
+    std::mutex host_lock;
+    struct LockingHost final : IKivFenwaFilterSink {
+        explicit LockingHost(std::mutex& mutex) : lock(mutex) {}
+        void ReportGesture(int32_t) override {
+            const std::lock_guard guard(lock);
+            ++count;
+        }
+        void ReportBrbState(uint8_t) override {}
+
+        std::mutex& lock;
+        std::atomic<int> count{0};
+    } host(host_lock);
+    FinishedPictures sink;
+    auto filter = MakeFilter(&sink);
+    filter->SetFenwaFilterSink(&host);
+    filter->SetReportAllGestures(true);
+    filter->SetSyncProcess(1);
+    SetEffects(*filter, PortraitTest::kGestures);
+    {
+        const std::lock_guard guard(host_lock);
+        for (const uint32_t time : {1000u, 2000u}) filter->DeliverImage(MakePicture(64, 36, time, kGray).Get());
+    }
+    EXPECT_EQ(sink.Take().size(), 2u);
+    for (int i = 0; i < 2; ++i) WaitForTheThread();
+    EXPECT_GT(host.count, 0);
+    filter->SetFenwaFilterSink(nullptr);
+}
+
+TEST_F(PortraitThreadsTest, APictureThatFindsNoMemoryIsTheOnlyOneLost) {
+    FinishedPictures sink;
+    auto filter = MakeFilter(&sink);
+    SetBackground(*filter, kGray);
+    uint32_t time = 1000;
+    int failures = 0;
+    for (bool failed = true; failed; failures += failed) {
+        const auto lost = MakePicture(64, 36, time += 1000, kGray);
+        {
+            const FailingAllocation none(failures);
+            filter->DeliverImage(lost.Get());
+            failed = FailingAllocation::Failed();
+        }
+        WaitForTheThread();
+        sink.Take();
+        filter->DeliverImage(MakePicture(64, 36, time += 1000, kGray).Get());
+        WaitForTheThread();
+        EXPECT_EQ(sink.Take().size(), 1u) << failures;
+    }
+    EXPECT_GT(failures, 0);
 }
 
 // On the filters' thread, or in the very call that brings the picture.
