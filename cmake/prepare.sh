@@ -15,7 +15,7 @@ install_missing() {
 install_missing g++ cmake ninja-build ccache pkg-config \
     libgtest-dev libbenchmark-dev \
     libx264-dev libavcodec-dev libavformat-dev libswscale-dev libaom-dev libdav1d-dev libyuv-dev \
-    libpng-dev libgif-dev libjpeg62-turbo-dev libturbojpeg0-dev \
+    libmfx-dev libpng-dev libgif-dev libjpeg62-turbo-dev libturbojpeg0-dev \
     libtesseract-dev tesseract-ocr-eng
 
 # build_preset NAME [OPTION...]: configures once, then builds what changed.

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+namespace torva {
+
+// Surrounds the start of a graphics adapter's encoder. A value in the registry is 1 meanwhile: one that is
+// found at the next start tells that the last one crashed or hung the process, and no driver is touched any
+// more.
+//
+// One driver starts at a time. Others wait five seconds at most, and are refused if it is still busy then.
+class CKivHwProtectionGuard {
+public:
+    explicit CKivHwProtectionGuard(const char* reader);  // who asks, for the log
+    CKivHwProtectionGuard(const CKivHwProtectionGuard&) = delete;
+    CKivHwProtectionGuard& operator=(const CKivHwProtectionGuard&) = delete;
+    ~CKivHwProtectionGuard();
+
+    bool IsAllowed() const { return m_allowed; }
+
+private:
+    bool m_allowed = false;
+};
+
+}  // namespace torva

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+
+#include <mfxvideo.h>
+
+#include "windows.h"
+
+namespace torva {
+
+// The Intel runtime and what is called of it. The last one who shares it unloads it.
+class CKivMfxRuntime {
+public:
+    // Null: it can't be loaded, or lacks something.
+    static std::shared_ptr<const CKivMfxRuntime> Load(const char* path);
+    CKivMfxRuntime(const CKivMfxRuntime&) = delete;
+    CKivMfxRuntime& operator=(const CKivMfxRuntime&) = delete;
+    ~CKivMfxRuntime();
+
+    // The one that the engine found at its start; null: none.
+    static std::shared_ptr<const CKivMfxRuntime> Get();
+    static void Set(std::shared_ptr<const CKivMfxRuntime> runtime);
+
+    decltype(&MFXInit) Init{};
+    decltype(&MFXClose) Close{};
+    decltype(&MFXQueryVersion) QueryVersion{};
+    decltype(&MFXVideoCORE_SyncOperation) SyncOperation{};
+    decltype(&MFXVideoENCODE_Query) EncodeQuery{};
+    decltype(&MFXVideoENCODE_QueryIOSurf) EncodeQueryIOSurf{};
+    decltype(&MFXVideoENCODE_Init) EncodeInit{};
+    decltype(&MFXVideoENCODE_Reset) EncodeReset{};
+    decltype(&MFXVideoENCODE_Close) EncodeClose{};
+    decltype(&MFXVideoENCODE_EncodeFrameAsync) EncodeFrameAsync{};
+    decltype(&MFXVideoDECODE_DecodeHeader) DecodeHeader{};
+    decltype(&MFXVideoDECODE_Query) DecodeQuery{};
+    decltype(&MFXVideoDECODE_QueryIOSurf) DecodeQueryIOSurf{};
+    decltype(&MFXVideoDECODE_Init) DecodeInit{};
+    decltype(&MFXVideoDECODE_Close) DecodeClose{};
+    decltype(&MFXVideoDECODE_DecodeFrameAsync) DecodeFrameAsync{};
+
+private:
+    CKivMfxRuntime() = default;
+
+    HMODULE m_module = nullptr;
+};
+
+}  // namespace torva
