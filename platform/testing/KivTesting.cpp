@@ -5,6 +5,7 @@
 
 #include "KivCameras.h"
 #include "KivFaults.h"
+#include "KivHardware.h"
 #include "KivScreen.h"
 #include "KoClockwork.h"
 #include "SystemControl.h"
@@ -76,6 +77,7 @@ void Reset() {
     SetMonitors({Monitor{}}, {"Graphics adapter"});
     SwitchDrawing(true);
     KoClearSystemValues();
+    RemoveRuntimes();
     ResetStores();
     set_mock_time(UINT64_MAX);
 }

@@ -20,7 +20,7 @@ void AdvanceTime(uint64_t microseconds);
 
 // The next `count` calls of that name fail with the code. Known are the names that stand-ins ask KivTakeFault
 // for. "Mfplat.dll" stands for loading a library of that file name, "GetProcAddress MFStartup" for looking up
-// that entry point.
+// that entry point. KivHardware.h has codes for worse than failures.
 void FailNext(const char* call, uint32_t code, uint32_t count = 1);
 
 // Works off the messages and timers that wait for the calling thread, as its message loop would. Other threads
@@ -34,8 +34,8 @@ std::string TakeLog();
 // What the machine says of itself, under the name of the call that tells it: "get_cpu_core", "get_memory_size",
 // "VmrGetOSVersion", "GetVirtualEnvironmentType", "zel_get_devicemodel", "zel_get_process_name",
 // "get_cpu_brand", "getNpuInfo" (a name), "getGpuInfo" (a line "<driver version> <name>" for each adapter). An
-// empty text makes the last three fail. And the values of the debug file, under their keys. Null: the truth
-// again.
+// empty text makes the last three fail. "MFXQueryVersion" is that of the Intel runtime ("1.35"). And the values
+// of the debug file, under their keys. Null: the truth again.
 void SetSystemValue(const char* name, const char* value);
 
 // Whether that file's signature is found good, in this process.

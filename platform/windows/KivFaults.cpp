@@ -39,7 +39,22 @@ void KivOrderFault(const char* call, uint32_t code, uint32_t count) {
 }
 
 void KivClearFaults() {
-    std::lock_guard lock(g_lock);
-    g_faults.clear();
-    g_ordered.store(false, std::memory_order_relaxed);
+    {
+        std::lock_guard lock(g_lock);
+        g_faults.clear();
+        g_ordered.store(false, std::memory_order_relaxed);
+    }
+    KivEndHangs();
+}
+
+KivHangs& KivGetHangs() {
+    static KivHangs& hangs = *new KivHangs;  // a call may still hang when the process ends
+    return hangs;
+}
+
+void KivEndHangs() {
+    KivHangs& hangs = KivGetHangs();
+    std::lock_guard lock(hangs.lock);
+    ++hangs.ended;
+    hangs.changed.notify_all();
 }

@@ -65,6 +65,27 @@ TEST_F(Windows, TextCallsTellTheRoomTheyNeed) {
     EXPECT_EQ(KivWString(wide), u"0A\u20AC");
 }
 
+TEST_F(Windows, VariablesAreExpandedWhereSet) {
+    setenv("KIV_WORD(x86)", "C:\\word", 1);
+    const struct {
+        const char *text, *expanded;
+    } cases[] = {
+        {"%KIV_WORD(x86)%\\a", "C:\\word\\a"},
+        {"a%KIV_WORD(x86)%%KIV_WORD(x86)%", "aC:\\wordC:\\word"},
+        {"%KIV_UNSET%\\%KIV_WORD(x86)%", "%KIV_UNSET%\\C:\\word"},
+        {"100%", "100%"},
+    };
+    for (const auto& [text, expanded] : cases) {
+        const auto room = static_cast<DWORD>(std::strlen(expanded) + 1);
+        char output[MAX_PATH] = "kept";
+        EXPECT_EQ(ExpandEnvironmentStringsA(text, output, room - 1), room);
+        EXPECT_STREQ(output, "kept");
+        EXPECT_EQ(ExpandEnvironmentStringsA(text, output, room), room);
+        EXPECT_STREQ(output, expanded);
+    }
+    unsetenv("KIV_WORD(x86)");
+}
+
 TEST_F(Windows, TheRegistryKeepsValuesByKeyAndName) {
     HKEY key = nullptr;
     EXPECT_EQ(RegOpenKeyExA(HKEY_CURRENT_USER, "Software\\A", 0, KEY_QUERY_VALUE, &key), ERROR_FILE_NOT_FOUND);

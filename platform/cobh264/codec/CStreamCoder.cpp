@@ -17,6 +17,8 @@ constexpr int64_t kLongestPause = 10000;      // milliseconds that rate control 
 // What packers and receivers can tell a unit's importance by.
 constexpr uint8_t kRefIdcBase = 2;
 constexpr uint8_t kRefIdcUpper = 1;
+// Up to three temporal layers need them, and so they come and go without a new encoder.
+constexpr int32_t kLeastReferences = 4;
 
 const char* GetProfileName(int32_t profile) {
     return profile >= 100 ? "high" : profile >= 77 ? "main" : "baseline";
@@ -32,6 +34,13 @@ void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
 }
 
 }  // namespace
+
+void StreamSettings::ChooseLevel(int32_t asked) {
+    references.needed = std::max(1 << (rate.temporal_layers - 1), kLeastReferences);
+    references.allowed = ChooseReferences(asked, format.width, format.height, references.needed);
+    level =
+        ::ChooseLevel(asked, {format.width, format.height, references.allowed, rate.frame_rate, rate.bitrate});
+}
 
 bool CStreamCoder::Configure(const StreamSettings& settings, KeyReason reason_to_start) {
     const StreamSettings old = std::exchange(m_settings, settings);

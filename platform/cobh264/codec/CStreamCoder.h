@@ -49,6 +49,9 @@ struct StreamSettings {
     int32_t fixed_quantiser = 0;  // 0: by rate control
     bool recovery = false;        // long-term references may spare a key picture
     RateTarget rate;
+
+    // Sets references and level: the one that is asked for, or a higher one where the stream needs it.
+    void ChooseLevel(int32_t asked);
 };
 
 // The picture that all layers are made from.

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "Guard.h"
-#include "Levels.h"
 #include "Microseconds.h"
 
 namespace {
@@ -16,8 +15,6 @@ constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
 constexpr double kLeastFrameRate = 1;
-// Up to three temporal layers need them, and so they come and go without a new encoder.
-constexpr int32_t kLeastReferences = 4;
 
 int32_t GetLimit(int32_t limit, int32_t otherwise) {
     return limit > 0 ? std::min(limit, 51) : otherwise;
@@ -33,16 +30,6 @@ RateTarget GetRateTarget(const CodecEncodeParam& param, const CodecLayerParam& l
     rate.may_skip =
         param.enable_frame_skip && (param.rc_mode == CODEC_RC_BITRATE || param.rc_mode == CODEC_RC_REALTIME);
     return rate;
-}
-
-// The level that was asked for, or a higher one where the stream needs it.
-void SetLevel(int32_t asked, StreamSettings& settings) {
-    const int32_t width = settings.format.width;
-    const int32_t height = settings.format.height;
-    settings.references.needed = std::max(1 << (settings.rate.temporal_layers - 1), kLeastReferences);
-    settings.references.allowed = ChooseReferences(asked, width, height, settings.references.needed);
-    settings.level = ChooseLevel(
-        asked, {width, height, settings.references.allowed, settings.rate.frame_rate, settings.rate.bitrate});
 }
 
 StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam& layer) {
@@ -71,7 +58,7 @@ StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam&
     settings.rate.frame_rate = frame_rate / settings.stride;
     settings.rate.temporal_layers = std::max(param.temporal_layer_num - halvings, 1);
     if (param.uiIntraPeriod) settings.key_interval = std::max<int32_t>(param.uiIntraPeriod >> halvings, 1);
-    SetLevel(layer.uiLevelIdc, settings);
+    settings.ChooseLevel(layer.uiLevelIdc);
     return settings;
 }
 

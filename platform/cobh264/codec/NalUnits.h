@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "TakeNalUnit.h"
+
 enum NalType : uint8_t {
     kNalSlice = 1,
     kNalPartitionA = 2,
@@ -12,6 +14,7 @@ enum NalType : uint8_t {
     kNalSei = 6,
     kNalSps = 7,
     kNalPps = 8,
+    kNalPrefix = 14,
 };
 
 inline constexpr std::array<uint8_t, 4> kStartCode = {0, 0, 0, 1};
@@ -23,8 +26,7 @@ inline uint8_t GetNalRefIdc(std::span<const uint8_t> unit) {
     return unit[0] >> 5 & 3;
 }
 
-// Takes the next unit, without start code and trailing zeros, from the front of `data`; empty at the end.
-std::span<const uint8_t> TakeNalUnit(std::span<const uint8_t>& data);
+using torva::TakeNalUnit;
 
 // Writes as much of a unit as fits into `output`, without the bytes that keep start codes out of it.
 std::span<const uint8_t> Unescape(std::span<const uint8_t> unit, std::span<uint8_t> output);

@@ -363,6 +363,7 @@ struct VS_FIXEDFILEINFO {
 static_assert(sizeof(VS_FIXEDFILEINFO) == 52);
 UINT GetSystemDirectoryA(LPSTR path, UINT size);
 UINT GetSystemDirectoryW(LPWSTR path, UINT size);
+DWORD ExpandEnvironmentStringsA(LPCSTR text, LPSTR output, DWORD size);
 DWORD GetFileVersionInfoSizeW(LPCWSTR path, LPDWORD handle);
 BOOL GetFileVersionInfoW(LPCWSTR path, DWORD handle, DWORD size, LPVOID block);
 BOOL VerQueryValueW(LPCVOID block, LPCWSTR what, LPVOID* value, UINT* size);

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+// What a test ordered for this call of an adapter's runtime: the status that it answers without doing anything.
+// A runtime that is to throw, abort or hang does so in here.
+std::optional<int32_t> TakeDriverFault(const char* call);
+// The same for a wait, which doesn't hang for longer than its limit: then it answers `expired`.
+std::optional<int32_t> TakeDriverFault(const char* call, uint32_t limit_ms, int32_t expired);

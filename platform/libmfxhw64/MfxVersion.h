@@ -1,0 +1,6 @@
+#pragma once
+
+#include <mfxvideo.h>
+
+// The interface's version, which tests set as "MFXQueryVersion".
+mfxVersion GetMfxVersion();
