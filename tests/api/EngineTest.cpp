@@ -448,7 +448,7 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
         std::minstd_rand random(seed);
         const auto choose = [&](uint32_t count) { return (random() >> 8) % count; };
         uint32_t time = 1000;
-        while (std::chrono::steady_clock::now() < end) {
+        while (std::chrono::steady_clock::now() < end || heard == 0 || links[0].units + links[1].units == 0) {
             const uint32_t number = choose(2) + 1;
             DirectLink& link = links[number - 1];
             const auto sender = MakeSender(*engine, number);
@@ -479,9 +479,7 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     std::vector<std::thread> threads;
     for (uint32_t i = 0; i < 6; ++i) threads.emplace_back(run, i + 1);
     for (std::thread& thread : threads) thread.join();
-    EXPECT_GT(heard, 0u);
     EXPECT_GT(calls, 0u);
-    EXPECT_GT(links[0].units + links[1].units, 0u);
 
     // Those that ended in a call of their own go a little later.
     EXPECT_TRUE(Comes([&] { return links[0].references + links[1].references == 0; }));

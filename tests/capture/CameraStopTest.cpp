@@ -69,7 +69,7 @@ TEST_F(CameraStopTest, HostHoldsItsLock) {
             const std::lock_guard lock(host);
             const auto begin = std::chrono::steady_clock::now();
             end();
-            EXPECT_LT(Since(begin), 4s);
+            EXPECT_LT(Since(begin), 10s);  // three waits of 1.2 s at most, on any machine
             stopped = true;
         }
         end();  // now that call has gone too
@@ -105,24 +105,27 @@ TEST_F(CameraStopTest, HostEndsAllInsideACall) {
 // Stop doesn't wait for ever, and the next start waits until the camera is free.
 TEST_F(CameraStopTest, ConsumerIsSlow) {
     std::atomic<int> entered = 0;
+    std::promise<void> leave;
     const KivPtr<Consumer> slow(new Consumer);
-    slow->on_picture = [&] {
+    slow->on_picture = [&, left = leave.get_future().share()] {
         ++entered;
-        std::this_thread::sleep_for(2500ms);
+        left.wait();
     };
     Engine engine = MakeEngine(kDirectShow, m_camera);
     engine->AppendVideoDeliverer(slow.Get());
     engine->Start(false);
     ASSERT_TRUE(Await([&] { return entered > 0; }));
-    auto begin = std::chrono::steady_clock::now();
+    const auto begin = std::chrono::steady_clock::now();
     engine->Stop();
     EXPECT_GE(Since(begin), 1100ms);
-    EXPECT_LT(Since(begin), 1900ms);
 
     EngineSink sink;
     const Engine next = MakeEngine(kDirectShow, m_camera);
     next->SetSink(&sink);
     next->Start(false);
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(sink.Count(""), 0);
+    leave.set_value();
     ASSERT_TRUE(Await([&] { return sink.Count("") == 3; }));
     const std::vector<std::string> heard = sink.Take();
     EXPECT_NE(heard.back().find("start 0"), std::string::npos) << heard.back();

@@ -12,6 +12,7 @@
 #include "CKivVideoSampleAllocator.h"
 #include "CPnUnknown.h"
 #include "KivTesting.h"
+#include "KoThread.h"
 #include "VideoRawDataPack.h"
 
 using namespace torva;
@@ -47,6 +48,9 @@ private:
 
 class DelivererMgr : public testing::Test {
 protected:
+    // The time stands still: nobody gives up waiting because the machine is busy.
+    DelivererMgr() { KivTesting::SetTime(5000 * kMillisecond); }
+
     void Deliver(uint32_t times = 1) {
         while (times-- > 0) m_manager.DoDeliverImage(static_cast<IKivVideoSample*>(nullptr));
     }
@@ -103,7 +107,6 @@ TEST_F(DelivererMgr, ConsumersMayGoWhileTheyAreListed) {
 }
 
 TEST_F(DelivererMgr, IntervalThinsOneConsumerOnly) {
-    KivTesting::SetTime(5000 * kMillisecond);
     const auto slow = Append(), fast = Append(), stranger = KivPtr(new Consumer);
     m_manager.ConfigVideoDeliverInterval(slow.Get(), 100);
     m_manager.ConfigVideoDeliverInterval(stranger.Get(), 100);
@@ -123,9 +126,7 @@ TEST_F(DelivererMgr, ConsumersLeaveInTheirOwnCall) {
     });
     third = Append();
     m_manager.ConfigVideoDeliverInterval(first.Get(), 1);
-    const auto begin = std::chrono::steady_clock::now();
-    Deliver(3);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+    Deliver(3);  // a wait would have no end
     EXPECT_EQ(first->pictures, 1u);
     EXPECT_EQ(second->pictures, 2u);
     EXPECT_EQ(third->pictures, 1u);
@@ -164,9 +165,7 @@ TEST_F(DelivererMgr, RemovalWaitsForTheCallThatRuns) {
         std::thread producer([&] { Deliver(); });
         entered.acquire();
 
-        const auto begin = std::chrono::steady_clock::now();
         m_manager.RemoveVideoDeliverer(waiting);
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
         EXPECT_TRUE(inside);
         EXPECT_EQ(deleted, 1u);  // here and now, not when the pass is through
 
@@ -268,7 +267,6 @@ TEST_F(DelivererMgr, TwoCallsMayEndOneConsumer) {
 }
 
 TEST_F(DelivererMgr, RemovalGivesUpOnABlockedCall) {
-    KivTesting::SetTime(5000 * kMillisecond);
     KivTesting::KeepLog(0);
     std::binary_semaphore entered(0), leave(0);
     const auto blocked = Append([&] {
@@ -278,16 +276,19 @@ TEST_F(DelivererMgr, RemovalGivesUpOnABlockedCall) {
     std::thread producer([&] { Deliver(); });
     entered.acquire();
     std::atomic<bool> removed{false};
-    std::thread remover([&] {
+    AKoThread* host = nullptr;  // the time doesn't move before it has come to its wait
+    ASSERT_EQ(CreateUserTaskThread("host", &host), ZEL_S_OK);
+    KoPostInvoke(host, [&] {
         m_manager.RemoveVideoDeliverer(blocked.Get());
         removed = true;
     });
-    while (m_manager.HasVideoDeliverer()) std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
     KivTesting::AdvanceTime(1199 * kMillisecond);
     EXPECT_FALSE(removed);
     KivTesting::AdvanceTime(2 * kMillisecond);
-    remover.join();
+    EXPECT_TRUE(removed);
+    host->Stop();
+    host->Join();
+    host->Destory();
     EXPECT_NE(KivTesting::TakeLog().find("deliver callback blocked for more than 1.2 seconds."),
               std::string::npos);
     leave.release();

@@ -1,6 +1,7 @@
 #include "FileExists.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -8,7 +9,7 @@
 namespace {
 
 TEST(FileExists, TellsFilesByTheirWholePath) {
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "kiv größe 大小";
+    const std::filesystem::path folder = testing::TempDir() + "kiv größe 大小" + std::to_string(getpid());
     std::filesystem::create_directories(folder);
     const std::filesystem::path file = folder / "model.bin";
     EXPECT_FALSE(torva::FileExists(file.c_str()));

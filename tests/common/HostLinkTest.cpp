@@ -30,6 +30,9 @@ private:
 
 class HostLink : public testing::Test {
 protected:
+    // The time stands still: nobody gives up waiting because the machine is busy.
+    HostLink() { KivTesting::SetTime(5'000'000); }
+
     bool Call() {
         return m_link.Call([](Sink& sink) { sink.OnEvent(); });
     }
@@ -148,7 +151,6 @@ TEST_F(HostLink, ReplacesOnlyWhatIsExpected) {
 }
 
 TEST_F(HostLink, GivesUpOnABlockedCall) {
-    KivTesting::SetTime(5'000'000);
     KivTesting::KeepLog(0);
     std::binary_semaphore entered(0), leave(0);
     bool inside = true;  // plain: the second wait must order it against the call

@@ -52,6 +52,7 @@ TEST(Relay, AnotherChannelShowsTheSamePictures) {
 // Units of another channel don't belong among those that a channel receives, but they must do no harm.
 TEST(Relay, RefusesUnitsWhileAFrameIsInWork) {
     const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
     EncoderOwner owner;
     const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), owner);
     const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
@@ -81,12 +82,13 @@ TEST(Relay, RefusesUnitsWhileAFrameIsInWork) {
     for (uint16_t i = 1; i <= 20; ++i) {
         unit.rtp_time_stamp = i * 3000u;
         channel->OnRecvMediaData(&unit, &i);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        KivTesting::AdvanceTime(33'000);
     }
     while (taken == 0) std::this_thread::yield();
     done = true;
     relaying.join();
-    EXPECT_TRUE(shown->WaitFor(taken + 20));
+    KivTesting::AdvanceTime(1'000'000);  // frames that came while the channel was busy
+    EXPECT_EQ(shown->Count(), taken + 20u);
 }
 
 }  // namespace

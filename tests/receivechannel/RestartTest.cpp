@@ -47,10 +47,12 @@ TEST(Restart, BeginsWhileStopStillWaits) {
     const uint8_t on = 1;
     channel->SetOption(ListenChannelOption_RequestIDR, &on);
     const size_t before = shown->Count();
-    for (int i = 0; i < 5; ++i) feed();
-    EXPECT_TRUE(shown->WaitFor(before + 5));
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    EXPECT_GT(heard.Count("key"), 0);
+    const auto goes_on = [&] { return shown->Count() >= before + 5 && heard.Count("key") > 0; };
+    for (int i = 0; i < 2000 && !goes_on(); ++i) {
+        feed();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(goes_on());
     channel.Reset();
 }
 

@@ -16,6 +16,7 @@ protected:
 };
 
 TEST_P(RoadTest, ShowsWhatWasSent) {
+    KivTesting::SetTime(1'000'000);  // else pictures are left out where the machine is too slow for them
     KivPtr<CKivVideoListenChannel> receiver = MakeListenChannel(GetParam());
     RtpStack stack;
     receiver->SetRTPChannel(&stack);
@@ -42,9 +43,7 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
         const KivPtr<IKivVideoSample> sample =
             MakeSample(*m_pool, MakePicture(640, 360, i), (1000 + i * 33) / 4 * 4 + quarter_turns);
         sender->DeliverImage(sample.Get());
-        for (int wait = 0; wait < 2000 && HoldersOf(sample.Get()) > 1; ++wait) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        KivTesting::AdvanceTime(33'000);
     }
     sender->StopSend();
 

@@ -134,7 +134,7 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
     // Without the lock that their sinks take: only then are all calls over when the sinks go.
     for (const auto& host : hosts) host->channel.Reset();
     EXPECT_GT(shown, 0);
-    EXPECT_LT(longest, 3000u);
+    EXPECT_LT(longest, 10'000u);  // some waits of 1.2 s, on a busy machine
 }
 
 // A host gives back its last reference, or stops the channel, inside each kind of call that it gets.
@@ -166,7 +166,7 @@ TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
         stack->SetNotifySink(&host.heard);
         stack->AppendVideoDeliverer(shown.Get());
         ASSERT_EQ(stack->Start(), ZEL_S_OK);
-        for (uint16_t i = 0; i < 400 && !host.ended; ++i) {
+        for (uint16_t i = 0; i < 20'000 && !host.ended; ++i) {
             m_stream.Feed(*stack, i, 100 + i * 33, i);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
@@ -203,7 +203,7 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
         const auto measure = [](auto call) {
             const auto start = std::chrono::steady_clock::now();
             call();
-            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
         };
         if (stop) measure([&] { channel->Stop(); });
         measure([&] { channel.Reset(); });

@@ -279,8 +279,10 @@ TEST_F(ContentEngine, TellsWhatPicturesCost) {
 // Answers, events of the channel and readers of the figures go on while engines end, at any moment.
 TEST_F(ContentEngine, EndsWhileOthersUseIt) {
     KivTesting::Reset();  // by the real clock
+    KivTesting::KeepLog(-1);
     m_models->content = [](const ModelPicture& picture) { return AnswerWithAll(picture.bytes[0] % 3); };
     m_models->regions = m_models->content;
+    const KivPtr<IKivVideoSample> strip = MakeShared(512, 16);  // quickly scaled
     std::atomic<bool> ended{false};
     std::thread channel([&] {
         ZelConfigHelper store;
@@ -300,7 +302,6 @@ TEST_F(ContentEngine, EndsWhileOthersUseIt) {
         bool alive = true;
         ~Owner() { alive = false; }
     };
-    uint32_t wishes = 0;
     for (int i = 0; i < 50; ++i) {
         const auto owner = std::make_unique<Owner>();
         KivPtr<Engine> engine(new Engine(
@@ -311,18 +312,17 @@ TEST_F(ContentEngine, EndsWhileOthersUseIt) {
             0, m_models));
         engine->FollowStore();
         ASSERT_EQ(engine->Init(), ZEL_S_OK);
-        for (int k = 0; k < 10; ++k) {
-            engine->ContentAIDetection(m_screen.Get());
-            engine->ScreenRoIDetection(m_screen.Get());
+        // Every tenth one has made a wish before it ends.
+        for (int k = 0; k < 10 || (i % 10 == 0 && owner->wishes == 0); ++k) {
+            engine->ContentAIDetection(strip.Get());
+            engine->ScreenRoIDetection(strip.Get());
             if (k > i % 10) std::this_thread::yield();
         }
         engine.Reset();
-        wishes += owner->wishes;
     }
     ended = true;
     channel.join();
     reader.join();
-    EXPECT_GT(wishes, 0u);
 }
 
 TEST_F(ContentEngine, ItsEndWaitsForARunningCall) {

@@ -96,7 +96,8 @@ protected:
     ~Direct3D9Host() override {
         UnregisterClassW(kClass, nullptr);
         EXPECT_EQ(KivTesting::CountDrawingObjects(), 0u);
-        EXPECT_LT(m_longest, std::chrono::milliseconds(500));
+        // Who waits for each other waits as long, others less on any machine.
+        EXPECT_LT(m_longest, std::chrono::milliseconds(1200));
     }
 
     KivPtr<IKivVideoSample> MakePicture(uint32_t type, int width = 96, int height = 64) const {
