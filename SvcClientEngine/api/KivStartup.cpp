@@ -6,10 +6,10 @@
 
 #include "CKivBaseVideoCapDevice.h"
 #include "CKivVideoReframing.h"
-#include "KivAbsent.h"
 #include "KivCapFramework.h"
 #include "KivClientExports.h"
 #include "KivFactoryResult.h"
+#include "KivHardwareRuntimes.h"
 #include "KivLog.h"
 #include "KivMFAllowList.h"
 #include "KivMFPlatform.h"
@@ -89,7 +89,7 @@ void ChooseFramework(Startup& startup, bool both_wanted) {
 KivResult StartUp(Startup& startup, bool both_wanted) {
     ChooseFramework(startup, both_wanted);
     KivProcessState& state = KivGetProcessState();
-    state.intel_runtime_exists = KivIntelMediaInit();
+    state.intel_runtime_exists = KivIntelMediaInit() != 0;
     if (!state.intel_runtime_exists) state.amd_runtime_exists = KivAmfMediaInit();
     KivLog(2, "TorvaKivInit(), g_bIntelMediaSdkExist=", state.intel_runtime_exists.load(),
            ", g_bAmfSdkExist=", state.amd_runtime_exists.load(),

@@ -22,17 +22,16 @@ std::string KeyPath() {
 
 }  // namespace
 
-bool CKivProtection::GetValue() {
+bool CKivProtection::GetValue(const char* name, std::string_view log_text) {
     HKEY key = nullptr;
     if (RegOpenKeyExA(HKEY_CURRENT_USER, KeyPath().c_str(), 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS)
         return false;
     uint32_t value = 0;
     DWORD size = sizeof(value);
-    const LSTATUS read =
-        RegQueryValueExA(key, kDShow, nullptr, nullptr, reinterpret_cast<LPBYTE>(&value), &size);
+    const LSTATUS read = RegQueryValueExA(key, name, nullptr, nullptr, reinterpret_cast<LPBYTE>(&value), &size);
     RegCloseKey(key);
     if (read != ERROR_SUCCESS) return false;
-    KivLogTag(2, KivGetTraceModuleName(nullptr), "CKivProtection::GetValue key=", kDShow, " value=", value);
+    KivLogTag(2, KivGetTraceModuleName(nullptr), log_text, value);
     return value == 1;
 }
 

@@ -2,10 +2,27 @@
 
 #include <vector>
 
-#include "KivString.h"
 #include "KoTrace.h"
 
 namespace torva {
+
+std::optional<VS_FIXEDFILEINFO> KivReadFileInfo(const KivWString& path, int32_t level, const char* missing) {
+    DWORD unused = 0;
+    const DWORD size = GetFileVersionInfoSizeW(path.c_str(), &unused);
+    if (size == 0) {
+        KivLog(level, missing);
+        return {};
+    }
+    std::vector<BYTE> block(size);
+    void* found = nullptr;
+    UINT found_size = 0;
+    if (!GetFileVersionInfoW(path.c_str(), 0, size, block.data()) ||
+        !VerQueryValueW(block.data(), KIV_W("\\"), &found, &found_size) ||
+        found_size < sizeof(VS_FIXEDFILEINFO)) {
+        return {};
+    }
+    return *static_cast<const VS_FIXEDFILEINFO*>(found);
+}
 
 bool GetSystemDLLVersion(const WCHAR* name, uint32_t& major, uint32_t& minor, uint32_t& build) {
     if (!name) {
@@ -16,25 +33,12 @@ bool GetSystemDLLVersion(const WCHAR* name, uint32_t& major, uint32_t& minor, ui
     const UINT length = GetSystemDirectoryW(folder, MAX_PATH);
     if (length == 0 || length >= MAX_PATH) return false;
     const KivWString path = KivWString(folder, length) + KIV_W('\\') + name;
-
-    DWORD unused = 0;
-    const DWORD size = GetFileVersionInfoSizeW(path.c_str(), &unused);
-    if (size == 0) {
-        KivLog(2, "KivMediaFoundation GetSystemDLLVersion, file not found in the path. VideoCap.");
-        return false;
-    }
-    std::vector<BYTE> block(size);
-    void* found = nullptr;
-    UINT found_size = 0;
-    if (!GetFileVersionInfoW(path.c_str(), 0, size, block.data()) ||
-        !VerQueryValueW(block.data(), KIV_W("\\"), &found, &found_size) ||
-        found_size < sizeof(VS_FIXEDFILEINFO)) {
-        return false;
-    }
-    const auto& info = *static_cast<const VS_FIXEDFILEINFO*>(found);
-    major = info.dwProductVersionMS >> 16;
-    minor = info.dwProductVersionMS & 0xFFFF;
-    build = info.dwProductVersionLS >> 16;
+    const auto info = KivReadFileInfo(
+        path, 2, "KivMediaFoundation GetSystemDLLVersion, file not found in the path. VideoCap.");
+    if (!info) return false;
+    major = info->dwProductVersionMS >> 16;
+    minor = info->dwProductVersionMS & 0xFFFF;
+    build = info->dwProductVersionLS >> 16;
     return true;
 }
 

@@ -1,11 +1,13 @@
 #include <cstring>
 
+#include "CKivIntelHWBase.h"
 #include "CKivVideoSourceChannel.h"
 #include "KivChannelParam.h"
 #include "KivContentDetectionResult.h"
 #include "KivEncodeRule.h"
 #include "KivLog.h"
 #include "KivParamTable.h"
+#include "KivProcessState.h"
 #include "KivSourceTag.h"
 #include "KivSubscribedStreams.h"
 
@@ -184,10 +186,15 @@ struct CKivVideoSourceChannel::Params {
         return ZEL_S_OK;
     }
 
+    bool SuitsHardware() const {
+        if (source.source_type == KIV_SOURCE_AVATAR || source.hardware_failed) return false;
+        if (!source.IsSharing()) return KivVideoEncoderFactory::GetInstance()->MakesHardwareEncoders();
+        // Of the adapters only Intel's code screens, if their runtime is new enough.
+        return KivGetProcessState().intel_runtime_exists && CKivIntelHWBase::IsEncodeSupportForShare();
+    }
+
     KivResult SetHardware(uint32_t value, void*) {
-        const bool possible = KivVideoEncoderFactory::GetInstance()->MakesHardwareEncoders() &&
-                              source.source_type != KIV_SOURCE_AVATAR && !source.hardware_failed;
-        const bool wanted = value != 0 && possible;
+        const bool wanted = value != 0 && SuitsHardware();
         if (source.hardware.exchange(wanted) != wanted) channel.m_content_changed = true;
         if (channel.m_controller) channel.m_controller->ClearResolutionFloor();
         KivLog(2, "CKivVideoSourceChannel::SetParams(KIV_HARDWARE_ACCELERATOR)bEnable = ", value != 0,

@@ -3,6 +3,9 @@
 #include <set>
 
 #include "KivEncodeRule.h"
+#include "KivHardware.h"
+#include "KivHardwareRuntimes.h"
+#include "KivProcessState.h"
 #include "KivSourceChannelConfig.h"
 #include "RecordingEncoder.h"
 #include "SendHost.h"
@@ -359,6 +362,37 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
         const bool given_up = failure == ZEL_E_VIDEO_HW_ENCODE || failure == kOk;
         EXPECT_EQ(KivTesting::TakeLog().find("m_bHwFatal=1") != std::string::npos, given_up) << failure;
     }
+}
+
+// A graphics adapter codes a shared screen only if it is Intel's and its runtime new enough.
+TEST_F(ParamsTest, SharedScreensAskForMoreOfAnAdapter) {
+    KivProcessState& state = KivGetProcessState();
+    KivTesting::InstallRuntime("libmfxhw64.dll");
+    ASSERT_EQ(KivIntelMediaInit(), 1);
+    const struct {
+        KivVideoSourceType source;
+        bool intel;
+        const char* version;
+        bool hardware;
+    } cases[]{{KIV_SOURCE_SHARE, true, "1.16", true},           {KIV_SOURCE_SHARE, true, "1.15", false},
+              {KIV_SOURCE_SHARE, false, "1.16", false},         {KIV_SOURCE_SHARE_HIGH_FPS, true, "1.16", true},
+              {KIV_SOURCE_SHARE_HIGH_FPS, true, "1.15", false}, {KIV_SOURCE_AVATAR, true, "1.16", false}};
+    for (const auto& one : cases) {
+        state.intel_runtime_exists = one.intel;
+        state.intel_version.Set("");
+        KivTesting::SetSystemValue("MFXQueryVersion", one.version);
+        const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(one.source);
+        for (const uint32_t on : {1u, 0u}) {
+            KivTesting::KeepLog(2);
+            EXPECT_EQ(channel->SetParams(KIV_HARDWARE_ACCELERATOR, &on, nullptr, 0), kOk);
+            const std::string told = "EnableHardware=" + std::to_string(on && one.hardware);
+            EXPECT_NE(KivTesting::TakeLog().find(told), std::string::npos)
+                << one.source << " " << one.intel << " " << one.version << " " << on;
+        }
+    }
+    state.intel_runtime_exists = false;
+    state.intel_version.Set("");
+    KivIntelMediaUninit();
 }
 
 // Of smaller cameras the noise is measured only.

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstdint>
-#include <mutex>
+#include "CRequestTurn.h"
 
 namespace torva {
 
@@ -20,7 +19,8 @@ public:
     bool IsAllowed() const { return m_allowed; }
 
 private:
-    bool m_allowed = false;
+    const CRequestTurn::Hold m_turn;
+    const bool m_allowed;
 };
 
 }  // namespace torva

@@ -44,18 +44,20 @@ public:
     mfxStatus DecoderDecodeFrameAsync(mfxBitstream* bitstream, mfxFrameSurface1* work, mfxFrameSurface1** out,
                                       mfxSyncPoint* sync_point);
 
-    // Whether a call since the last time was not made, or threw.
+    // Whether a call of this session, since the last time, was not made or threw.
     bool TakeFailure() { return std::exchange(m_failed, false); }
 
     // The status that ended the codec; 0: it works.
     void SetFatalStatus(mfxStatus status) { m_fatal = status; }
     mfxStatus GetFatalStatus() const { return m_fatal; }
+    // With that status the driver may still be at work, also on the codec's memory, for ever.
+    bool Hangs() const;
 
 private:
-    bool Hangs() const;
     void GetVersion();
-    template <class... Parameters, class... Arguments>
-    mfxStatus Call(const char* name, mfxStatus (*entry)(mfxSession, Parameters...), Arguments... arguments);
+    // Calls that entry point with the session.
+    template <class Entry, class... Arguments>
+    mfxStatus Call(const char* name, Entry CKivMfxRuntime::*entry, Arguments... arguments);
 
     std::shared_ptr<const CKivMfxRuntime> m_runtime;  // while there is a session
     mfxSession m_session = nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include <mfxvideo.h>
@@ -21,6 +22,9 @@ public:
     static std::shared_ptr<const CKivMfxRuntime> Get();
     static void Set(std::shared_ptr<const CKivMfxRuntime> runtime);
 
+    // Somebody hangs in it, so it stays for the life of the process.
+    void Keep() const { m_kept = true; }
+
     decltype(&MFXInit) Init{};
     decltype(&MFXClose) Close{};
     decltype(&MFXQueryVersion) QueryVersion{};
@@ -40,8 +44,10 @@ public:
 
 private:
     CKivMfxRuntime() = default;
+    bool FindEntries();
 
     HMODULE m_module = nullptr;
+    mutable std::atomic<bool> m_kept{false};
 };
 
 }  // namespace torva

@@ -7,7 +7,7 @@
 
 namespace torva {
 
-// Lets one thread at a time use a channel, from its question to the answer, and none wait for long.
+// Lets one thread at a time use what can answer one only, and none wait for long.
 class CRequestTurn {
 public:
     class Hold {

@@ -6,7 +6,7 @@
 
 namespace torva {
 
-// Logs where an export's first 150 calls begin and end. Each export has a count of its own:
+// Logs where an export's, or another entrance's, first 150 calls begin and end. Each has a count of its own:
 //     static std::atomic<uint32_t> calls{0};
 //     const CKivExportTrace trace(calls, "torva::KivCreateVP", 830, "h", out, "version", version);
 class CKivExportTrace {
