@@ -21,12 +21,7 @@ enum AMF_RESULT : int32_t {
 };
 
 enum AMF_MEMORY_TYPE : int32_t { AMF_MEMORY_HOST = 1, AMF_MEMORY_DX11 = 3 };
-enum AMF_SURFACE_FORMAT : int32_t {
-    AMF_SURFACE_NV12 = 1,
-    AMF_SURFACE_YV12 = 2,
-    AMF_SURFACE_YUV420P = 7,
-    AMF_SURFACE_YUY2 = 9,
-};
+enum AMF_SURFACE_FORMAT : int32_t { AMF_SURFACE_NV12 = 1 };
 enum AMF_PLANE_TYPE : int32_t { AMF_PLANE_Y = 2, AMF_PLANE_UV = 3 };
 enum AMF_DX_VERSION : int32_t { AMF_DX11_0 = 110 };
 enum AMF_VARIANT_TYPE : int32_t {
