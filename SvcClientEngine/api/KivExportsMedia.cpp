@@ -1,5 +1,6 @@
 #include "CKivAIBasedContentDetectionWrapper.h"
 #include "CKivExportTrace.h"
+#include "CKivImageDecoder.h"
 #include "CKivVideoColorspaceConverter.h"
 #include "CKivVideoComposite.h"
 #include "CKivVideoProcessing.h"
@@ -19,33 +20,12 @@ using namespace torva;
 
 namespace {
 
-// The sample has the size that a host named, made even. An image of another size would lie askew in it, and the
-// system's decoder, which alone shows what is transparent on white, doesn't tell: the media library does.
 KivResult DecodeStillPicture(uint32_t image_type, const uint8_t* data, uint32_t length,
                              IKivVideoSample* sample) {
-    const auto size = static_cast<int32_t>(length);
-    KivPtr<IKivImageDecoder> decoder, gauge;
-    KivPtr<IKivVideoSample> gauged;
-    if (TorvaKivCreateImageDecoder(decoder.Out(), 0, false) != ZEL_S_OK ||
-        TorvaKivCreateImageDecoder(gauge.Out(), 0, true) != ZEL_S_OK)
-        return ZEL_E_FAIL;
-    if (KivGetSystemSamplePool()->GetSampleBySize(1, gauged.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
-    KivVideoFormat room;
-    sample->GetVideoFormat(&room);
-    if (gauge->Process(image_type, data, size, gauged.Get()) == ZEL_S_OK) {
-        KivVideoFormat image;
-        gauged->GetVideoFormat(&image);
-        const auto to_even = [](uint32_t side) { return side + side % 2; };
-        if (to_even(image.width) != room.width || to_even(image.height) != room.height) return ZEL_E_FAIL;
-    }
-    // The first frame of an animated image may be smaller than the image: it doesn't reach the last pixel then.
-    uint8_t* pixels = nullptr;
-    sample->GetDataPointer(&pixels);
-    if (!pixels) return ZEL_E_FAIL;
-    uint8_t& last_alpha = pixels[size_t{room.width} * room.height * 4 - 1];
-    last_alpha = 0;
-    const KivResult result = decoder->Process(image_type, data, size, sample);
-    return result == ZEL_S_OK && last_alpha == 0 ? ZEL_E_FAIL : result;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const KivPtr decoder(new CKivImageDecoder(kKivStillImage));
+        return decoder->ProcessFitting(image_type, data, static_cast<int32_t>(length), sample);
+    });
 }
 
 }  // namespace

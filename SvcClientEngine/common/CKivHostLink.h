@@ -1,9 +1,8 @@
 #pragma once
 
-#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <mutex>
-#include <vector>
 
 #include "CKivCallGate.h"
 #include "KivLog.h"
@@ -21,7 +20,8 @@ public:
     ~CKivHostLink() { Set(nullptr); }
 
     // On return no object set before is being called any more, whoever replaced it. Calls that this is made in
-    // are not waited for, others for 1.2 s at most, each time anew. False: such a call is still running.
+    // are not waited for, others for 1.2 s at most, each time anew. False: such a call is still running. Only
+    // setting an object takes memory; without any it throws, and nothing changes.
     bool Set(T* object) {
         return Change([=](T* current) { return current != object; }, object);
     }
@@ -47,10 +47,12 @@ private:
         explicit Target(T* host_object) : object(host_object) {}
 
         T* const object;
-        CKivCallGate gate;                 // never opens again, so each object gets its own
-        std::atomic<bool> settled{false};  // replaced, and not being called any more
+        CKivCallGate gate;  // never opens again, so each object gets its own
+
+        // Once it was replaced, guarded by the link's lock:
+        uint64_t number = 0;
+        std::shared_ptr<Target> next;  // replaced before
     };
-    using Targets = std::vector<std::shared_ptr<Target>>;
 
     std::shared_ptr<Target> GetTarget() {
         std::lock_guard lock(m_mutex);
@@ -59,25 +61,30 @@ private:
 
     template <class Condition>
     bool Change(Condition condition, T* object) {
-        Targets replaced;
+        std::shared_ptr<Target> made = object ? std::make_shared<Target>(object) : nullptr;
+        uint64_t last = 0;
         {
             std::lock_guard lock(m_mutex);
             if (condition(m_target ? m_target->object : nullptr)) {
-                if (m_target) m_replaced.push_back(std::move(m_target));
-                m_target = object ? std::make_shared<Target>(object) : nullptr;
+                m_target.swap(made);
+                if (made) {
+                    made->number = ++m_count;
+                    made->next = std::move(m_replaced);
+                    m_replaced = std::move(made);
+                }
             }
-            std::erase_if(m_replaced, [](const auto& target) { return target->settled.load(); });
-            replaced = m_replaced;
+            last = m_count;
         }
         bool idle = true;
-        for (const auto& target : replaced) {
+        while (const std::shared_ptr<Target> target = GetReplaced(last)) {
+            last = target->number - 1;
             const CKivCallGate::End end = target->gate.Close(1200);
             if (end == CKivCallGate::End::kTimedOut) {
                 KivLogThis(0, "CKivHostLink::Set, a call to the host takes more than 1.2 seconds, object=",
                            static_cast<const void*>(target->object));
             }
             if (end == CKivCallGate::End::kIdle) {
-                target->settled = true;
+                Forget(*target);
             } else {
                 idle = false;
             }
@@ -85,9 +92,25 @@ private:
         return idle;
     }
 
-    std::mutex m_mutex;  // guards the members, not what they point to
+    // The newest one up to that number.
+    std::shared_ptr<Target> GetReplaced(uint64_t number) {
+        std::lock_guard lock(m_mutex);
+        std::shared_ptr<Target> target = m_replaced;
+        while (target && target->number > number) target = target->next;
+        return target;
+    }
+
+    void Forget(const Target& settled) {
+        std::lock_guard lock(m_mutex);
+        std::shared_ptr<Target>* place = &m_replaced;
+        while (*place && place->get() != &settled) place = &(*place)->next;
+        if (*place) *place = std::shared_ptr(std::move((*place)->next));
+    }
+
+    std::mutex m_mutex;
     std::shared_ptr<Target> m_target;
-    Targets m_replaced;  // whose calls may still run
+    std::shared_ptr<Target> m_replaced;  // the newest of those whose calls may still run
+    uint64_t m_count = 0;                // of those replaced so far
 };
 
 }  // namespace torva

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <utility>
 
 extern "C" {
@@ -37,10 +38,20 @@ void FreeScaler(SwsContext** scaler) {
     sws_freeContext(*scaler);
 }
 
-uint32_t GetRotation(const AVStream& stream) {
-    const auto* const matrix =
-        reinterpret_cast<const int32_t*>(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
-    const double counterclockwise = matrix ? av_display_rotation_get(matrix) : 0;
+// Films tell it for all of their pictures, photos with the picture itself.
+uint32_t GetRotation(const AVStream& stream, const AVFrame* first) {
+    const uint8_t* told = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    if (!told && first) {
+        const AVFrameSideData* const data = av_frame_get_side_data(first, AV_FRAME_DATA_DISPLAYMATRIX);
+        if (data) told = data->data;
+    }
+    if (!told) return 0;
+    int32_t matrix[9];
+    std::memcpy(matrix, told, sizeof(matrix));
+    // Mirrored pictures stay so, but stand upright.
+    const bool mirrored = int64_t{matrix[0]} * matrix[4] < int64_t{matrix[1]} * matrix[3];
+    if (mirrored) av_display_matrix_flip(matrix, 1, 0);
+    const double counterclockwise = av_display_rotation_get(matrix);
     if (std::isnan(counterclockwise)) return 0;
     return static_cast<uint32_t>((4 - std::lround(counterclockwise / 90)) % 4 * 90);
 }
@@ -123,8 +134,10 @@ public:
         m_decoder->pkt_timebase = m_stream->time_base;
         m_decoder->max_pixels = kMostPixels;
         if (avcodec_open2(m_decoder.get(), codec, nullptr) < 0) return false;
+        if (!m_packet || !m_frame || !m_next || !m_converted) return false;
+        m_has_next = Decode();
         Describe();
-        return m_packet && m_frame && m_next && m_converted;
+        return true;
     }
 
     const Stream& GetStream() const { return m_description; }
@@ -165,7 +178,7 @@ private:
             .bit_rate = static_cast<uint32_t>(std::clamp<int64_t>(parameters.bit_rate, 0, UINT32_MAX)),
             .rate_numerator = has_rate ? static_cast<uint32_t>(rate.num) : 0,
             .rate_denominator = has_rate ? static_cast<uint32_t>(rate.den) : 1,
-            .rotation = GetRotation(*m_stream),
+            .rotation = GetRotation(*m_stream, m_has_next ? m_next.get() : nullptr),
         };
     }
 

@@ -8,6 +8,7 @@
 
 #include "AV1DecoderTarget.h"
 #include "AV1Judge.h"
+#include "ActingSink.h"
 #include "AomStreams.h"
 #include "CKivAV1Pictures.h"
 #include "CKivDataDumpManager.h"
@@ -426,6 +427,17 @@ TEST_F(AV1Decoder, AnswersItsOwner) {
     owner.on_picture = [&] { std::exchange(last, nullptr)->Release(); };
     EXPECT_EQ(Decode(*last, units), ZEL_S_OK);
     EXPECT_EQ(last, nullptr);
+}
+
+TEST_F(AV1Decoder, MayBeEndedInsideItsSink) {
+    AomEncoder encoder({});
+    Bytes two;  // pictures at once
+    for (int time : {0, 1}) {
+        for (const Bytes& unit : encoder.Encode(time)) two.insert(two.end(), unit.begin(), unit.end());
+    }
+    EndInEachCall<Bytes>(zel::ZelNV12, KIV_CODEC_AV1, {two}, two,
+                         [](IKivDecoder& decoder, const Bytes& unit) { return Decode(decoder, {unit}); });
+    EXPECT_FALSE(IsLibraryLoaded("libdav1d.dll"));
 }
 
 // Gives pictures with other strides than it was asked for.

@@ -1,5 +1,6 @@
 #include "CKivH264SvcDecoder.h"
 
+#include "ActingSink.h"
 #include "CKivH264SvcParser.h"
 #include "CodecSession.h"
 #include "H264DecoderTarget.h"
@@ -258,96 +259,13 @@ TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
     EXPECT_EQ(CKivH264SvcParser::GetNalTypeAfterStartCode(cut, 5), 0);
 }
 
-TEST_F(H264Decoder, MayBeGivenBackInsideItsSink) {
-    struct Owner final : SilentDecoderSink {
-        KivResult OnDecoded(IKivVideoSample*, uint8_t) override { return GiveBack(); }
-        KivResult OnParsedNalUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint8_t) override {
-            return GiveBack();
-        }
-        KivResult GiveBack() {
-            if (decoder) std::exchange(decoder, nullptr)->Release();
-            return ZEL_S_OK;
-        }
-        IKivDecoder* decoder = nullptr;
-    };
-    const AccessUnit unit = MakeStream(1).front();
-    for (const uint32_t video_type : {uint32_t{zel::ZelI420}, kKivParseOnly}) {
-        Owner owner;
-        IKivDecoder* const decoder = owner.decoder = KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
-            video_type, KIV_CODEC_H264, 0, &owner, MakeAllocator().Get(), 0);
-        EXPECT_EQ(Decode(*decoder, unit), ZEL_S_OK);
-        EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
-    }
-}
-
-// Does something in one of its calls, whichever that is.
-class ActingSink final : public SilentDecoderSink {
-public:
-    KivResult OnDecoded(IKivVideoSample*, uint8_t) override { return Count(); }
-    KivResult OnParsedNalUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint8_t) override {
-        return Count();
-    }
-    KivResult OnKeyFrameLost() override { return Count(); }
-    KivResult OnLTRMarking(const uint8_t*) override { return Count(); }
-    KivResult OnErrorConcealment() override { return Count(); }
-    KivResult OnDecodeContentChange(int32_t, uint32_t, uint32_t) override { return Count(); }
-    KivResult OnDecodedSize(const KivDecodedSize*) override { return Count(); }
-    KivResult SetSuperResSideData(uint64_t) override { return Count(); }
-    KivResult ApplySuperResolutionStrategy(const CodecPictureInfo*, uint8_t* const*, uint32_t*, uint32_t*,
-                                           VPPictureInfo*) override {
-        return Count();
-    }
-    KivResult OnDecodeColorInfo(const KivColorDescription*) override { return Count(); }
-
-    int calls = 0;
-    int acts_in = -1;
-    std::function<void()> act;
-
-private:
-    KivResult Count() {
-        if (calls++ == acts_in) act();
-        return ZEL_S_OK;
-    }
-};
-
-TEST_F(H264Decoder, MayBeEndedOrResetInsideItsSink) {
+TEST_F(H264Decoder, MayBeEndedInsideItsSink) {
     std::vector<AccessUnit> stream = MakeStream(6);
     const AccessUnit key_picture = stream[0];
     stream.erase(stream.begin() + 2);  // so that there is a loss to tell
-    enum { kEnd, kReset, kEndAndInit };
     for (const uint32_t video_type : {uint32_t{zel::ZelI420}, kKivParseOnly}) {
-        for (const int what : {kEnd, kReset, kEndAndInit}) {
-            for (int call = 0, calls = 1; call < calls; ++call) {
-                SCOPED_TRACE(std::to_string(video_type) + " " + std::to_string(what) + " in call " +
-                             std::to_string(call));
-                ActingSink sink;
-                const KivPtr<IKivDecoder> decoder =
-                    KivAdopt(KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(
-                        video_type, KIV_CODEC_H264, 0, &sink, MakeAllocator().Get(), 0));
-                if (call == 0) {
-                    for (const AccessUnit& unit : stream) Decode(*decoder, unit);
-                    calls = sink.calls;
-                    ASSERT_GT(calls, 5);
-                    decoder->Reset(video_type, KIV_CODEC_H264, 0);
-                    sink.calls = 0;
-                }
-                sink.acts_in = call;
-                sink.act = [&] {
-                    if (what == kReset) {
-                        EXPECT_EQ(decoder->Reset(video_type, KIV_CODEC_H264, 0), ZEL_S_OK);
-                        return;
-                    }
-                    decoder->Uninit();
-                    if (what == kEnd) return;
-                    EXPECT_EQ(decoder->Init(video_type, KIV_CODEC_H264, 0, &sink), ZEL_S_OK);
-                };
-                for (size_t i = 0; i < stream.size() && sink.calls <= call; ++i) Decode(*decoder, stream[i]);
-                EXPECT_EQ(sink.calls, call + 1);  // and none for the rest of that unit
-                const KivResult result = Decode(*decoder, key_picture);
-                EXPECT_EQ(result == ZEL_S_OK, what != kEnd);
-                EXPECT_EQ(sink.calls > call + 1, what != kEnd);
-            }
-        }
+        EndInEachCall(video_type, KIV_CODEC_H264, stream, key_picture,
+                      [](IKivDecoder& decoder, const AccessUnit& unit) { return Decode(decoder, unit); });
     }
     EXPECT_FALSE(IsLibraryLoaded("cobh264.dll"));
 }

@@ -6,6 +6,7 @@
 #include <semaphore>
 #include <thread>
 
+#include "AllocationCount.h"
 #include "KivTesting.h"
 
 using namespace torva;
@@ -148,6 +149,26 @@ TEST_F(HostLink, ReplacesOnlyWhatIsExpected) {
     EXPECT_EQ(called(), &first);
     m_link.Replace(&first, &second);
     EXPECT_EQ(called(), &second);
+}
+
+// As destructors do.
+TEST_F(HostLink, TakesAwayWithoutMemory) {
+    Sink first, second;
+    m_link.Set(&first);
+    uint64_t allocations = 0;
+    Sink clearing([&](Sink* self) {
+        const uint64_t before = GetAllocationCount();
+        m_link.Replace(self, nullptr);  // which leaves it to be waited for
+        m_link.Set(nullptr);
+        allocations = GetAllocationCount() - before;
+    });
+    m_link.Set(&clearing);
+    EXPECT_TRUE(Call());
+    EXPECT_EQ(allocations, 0u);
+    m_link.Set(&second);
+    const uint64_t before = GetAllocationCount();
+    m_link.Set(nullptr);
+    EXPECT_EQ(GetAllocationCount(), before);
 }
 
 TEST_F(HostLink, GivesUpOnABlockedCall) {

@@ -5,6 +5,7 @@
 
 #include "CKivDav1d.h"
 #include "IKivVideoSample.h"
+#include "KivIsHeldByOthers.h"
 #include "KivSpeaker.h"
 #include "KoTime.h"
 #include "MetadataObu.h"
@@ -147,6 +148,20 @@ KivResult CKivAV1Decoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, 
     return unit.temporal_id == 0 ? result : ZEL_S_OK;
 }
 
+// The sink has not ended, reset or given back the decoder while this unit is in work.
+bool CKivAV1Decoder::IsWanted(const Unit& unit) {
+    return unit.library == m_library && KivIsHeldByOthers(*this);
+}
+
+// Calls the sink as long as that is so.
+template <class... Parameters, class... Arguments>
+bool CKivAV1Decoder::Tell(const Unit& unit, KivResult (IKivVideoDecoderSink::*call)(Parameters...),
+                          Arguments... arguments) {
+    if (!IsWanted(unit)) return false;
+    (m_pSink->*call)(arguments...);
+    return IsWanted(unit);
+}
+
 KivResult CKivAV1Decoder::Decode(Unit& unit) {
     CKivDav1d& library = *unit.library;
     Dav1dData data{};
@@ -169,7 +184,7 @@ KivResult CKivAV1Decoder::Decode(Unit& unit) {
             break;
         }
         code = TakePictures(unit);
-    } while (data.sz != 0 && unit.library == m_library);
+    } while (data.sz != 0 && IsWanted(unit));
     library.data_unref(&data);
     return code == kTryAgain ? unit.output : ZEL_E_FAIL;
 }
@@ -177,7 +192,7 @@ KivResult CKivAV1Decoder::Decode(Unit& unit) {
 // What dav1d answered in place of another picture.
 int CKivAV1Decoder::TakePictures(Unit& unit) {
     CKivDav1d& library = *unit.library;
-    while (unit.library == m_library) {
+    while (IsWanted(unit)) {
         Dav1dPicture picture{};
         if (const int code = library.get_picture(library.Context(), &picture); code != 0) {
             if (code != kTryAgain) {
@@ -187,13 +202,9 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
             }
             return code;
         }
-        const KivResult result = OutputPicture(picture, unit.time_stamp);
+        const KivResult result = OutputPicture(picture, unit);
         library.picture_unref(&picture);
-        if (result == ZEL_S_OK) {
-            unit.picture = true;
-        } else {
-            unit.output = ZEL_E_FAIL;
-        }
+        if (result != ZEL_S_OK) unit.output = ZEL_E_FAIL;
         KivLogEvery(300, 2, "CKivAV1Decoder::DecodeFrame tu:", unit.time_stamp, " tid:", unit.temporal_id,
                     " obu_size:", unit.bytes.size(), " decode_time:", KivNowMs() - unit.begin,
                     " OutputFrame:", result, KivThis{this});
@@ -201,16 +212,16 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
     return kTryAgain;
 }
 
-KivResult CKivAV1Decoder::OutputPicture(const Dav1dPicture& picture, uint32_t time_stamp) {
+KivResult CKivAV1Decoder::OutputPicture(const Dav1dPicture& picture, Unit& unit) {
     const KivPictureView decoded = CKivAV1Pictures::View(picture);
     const KivDecodedSize size{decoded.width, decoded.height};
-    m_pSink->OnDecodedSize(&size);
-    ReportColor(picture);
+    if (!Tell(unit, &IKivVideoDecoderSink::OnDecodedSize, &size) || !ReportColor(picture, unit))
+        return ZEL_S_OK;
 
     const KivVideoFormat format{.video_type = KivPixelFormatToVideoType(m_iColorSpace),
                                 .width = decoded.width,
                                 .height = decoded.height,
-                                .timestamp = time_stamp};
+                                .timestamp = unit.time_stamp};
     KivPtr<IKivVideoSample> sample;
     if (m_pSampleAllocator->GetSample(&format, sample.Out(), true) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
     const KivPictureView target = KivViewSample(sample.Get());
@@ -222,11 +233,12 @@ KivResult CKivAV1Decoder::OutputPicture(const Dav1dPicture& picture, uint32_t ti
             KivPaintAround(target, 0, 0, target.width & ~1u, target.height & ~1u);
         if (const KivResult result = m_Converter.DoConvert(decoded, target); result != ZEL_S_OK) return result;
     }
-    m_pSink->OnDecoded(sample.Get(), 0);
+    unit.picture = true;
+    Tell(unit, &IKivVideoDecoderSink::OnDecoded, sample.Get(), 0);
     return ZEL_S_OK;
 }
 
-void CKivAV1Decoder::ReportColor(const Dav1dPicture& picture) {
+bool CKivAV1Decoder::ReportColor(const Dav1dPicture& picture, const Unit& unit) {
     constexpr uint8_t unspecified = 2;
     const Dav1dSequenceHeader& header = *picture.seq_hdr;
     KivColorDescription color{
@@ -237,7 +249,7 @@ void CKivAV1Decoder::ReportColor(const Dav1dPicture& picture) {
         color.transfer = static_cast<uint8_t>(header.trc);
         color.matrix = static_cast<uint8_t>(header.mtrx);
     }
-    m_pSink->OnDecodeColorInfo(&color);
+    return Tell(unit, &IKivVideoDecoderSink::OnDecodeColorInfo, &color);
 }
 
 KivResult CKivAV1Decoder::ParseSequenceHeader(const uint8_t* unit_header, const Bytes* unit, uint32_t length) {

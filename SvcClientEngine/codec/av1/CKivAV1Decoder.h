@@ -19,8 +19,8 @@ namespace torva {
 class CKivDav1d;
 
 // The software AV1 decoder of the receive side: units in, pictures out to the sink in the same call. Its lock
-// is held during each call, the sink's calls included. A sink may reset or end the decoder there, which drops
-// the rest of the unit, or give back the last reference.
+// is held during each call, the sink's calls included. A sink may do all with the decoder there, also end or
+// reset it and give back the last reference; of the unit in work it hears no more then.
 class CKivAV1Decoder : public CPnUnknown<IKivDecoder> {
 public:
     explicit CKivAV1Decoder(IKivVideoSampleAllocator* allocator);
@@ -55,10 +55,13 @@ private:
 
     ~CKivAV1Decoder() override;
     KivResult Open(uint32_t video_type);
+    bool IsWanted(const Unit& unit);
+    template <class... Parameters, class... Arguments>
+    bool Tell(const Unit& unit, KivResult (IKivVideoDecoderSink::*call)(Parameters...), Arguments... arguments);
     KivResult Decode(Unit& unit);
     int TakePictures(Unit& unit);
-    KivResult OutputPicture(const Dav1dPicture& picture, uint32_t time_stamp);
-    void ReportColor(const Dav1dPicture& picture);
+    KivResult OutputPicture(const Dav1dPicture& picture, Unit& unit);
+    bool ReportColor(const Dav1dPicture& picture, const Unit& unit);
 
     CKoMutexThreadRecursive m_Lock;  // guards what follows
     IKivVideoDecoderSink* m_pSink = nullptr;

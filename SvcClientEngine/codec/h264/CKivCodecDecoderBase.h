@@ -6,6 +6,7 @@
 #include "CPnUnknown.h"
 #include "IKivDecoder.h"
 #include "IKivVideoSampleAllocator.h"
+#include "KivIsHeldByOthers.h"
 #include "KoMutex.h"
 
 namespace torva {
@@ -35,12 +36,14 @@ protected:
     explicit CKivCodecDecoderBase(IKivVideoSampleAllocator* allocator) : m_pSampleAllocator(allocator) {}
 
     KivResult CheckInput(const uint8_t* data, int32_t length) const;
-    // Calls the sink, unless it has ended or reset the decoder while this unit is in work. False: it has.
+    // The sink has not ended, reset or given back the decoder while this unit is in work.
+    bool IsWanted() { return !m_pDecoder.IsReplaced() && KivIsHeldByOthers(*this); }
+    // Calls the sink as long as that is so.
     template <class... Parameters, class... Arguments>
     bool Tell(KivResult (IKivVideoDecoderSink::*call)(Parameters...), Arguments... arguments) {
-        if (m_pDecoder.IsReplaced()) return false;
+        if (!IsWanted()) return false;
         (m_pSink->*call)(arguments...);
-        return !m_pDecoder.IsReplaced();
+        return IsWanted();
     }
 
     CKoMutexThreadRecursive m_Lock;  // guards everything but the atomics

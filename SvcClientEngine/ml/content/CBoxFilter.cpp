@@ -53,12 +53,15 @@ CBoxFilter::~CBoxFilter() {
     m_state->ended = true;
     if (!m_thread) return;
     // From here the last one would wait for an answer.
-    KoPostInvoke(m_thread,
-                 [name = m_state->kind.thread] { AKoThreadSingletonFactory::ResleseSingletonThread(name); });
+    KoGetEventQueue(m_thread)->PostEvent(m_ending.release());
 }
 
 KivResult CBoxFilter::Init() {
-    if (!m_thread) m_thread = AKoThreadSingletonFactory::GetSingletonThread(m_state->kind.thread);
+    if (!m_thread) {
+        const char* const name = m_state->kind.thread;
+        m_ending.reset(new CKoInvokeEvent([=] { AKoThreadSingletonFactory::ResleseSingletonThread(name); }));
+        m_thread = AKoThreadSingletonFactory::GetSingletonThread(name);
+    }
     KivLogThis(2, m_state->kind.name, "::CreateThread(), CreateUserTaskThread() ",
                m_thread ? "success" : "fail", ", m_pThread = ", static_cast<const void*>(m_thread));
     return m_thread ? ZEL_S_OK : ZEL_E_FAIL;

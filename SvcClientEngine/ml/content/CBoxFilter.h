@@ -10,6 +10,7 @@
 #include "KivResult.h"
 
 class AKoThread;
+class IKoEvent;
 
 namespace torva {
 
@@ -51,6 +52,7 @@ private:
 
     const std::shared_ptr<State> m_state;
     AKoThread* m_thread = nullptr;
+    std::unique_ptr<IKoEvent> m_ending;  // gives the thread back; the end has no memory to ask for
 };
 
 }  // namespace torva

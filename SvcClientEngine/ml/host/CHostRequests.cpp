@@ -104,9 +104,10 @@ bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput
     const uint64_t room = result.mask ? uint64_t{result.maskWidth} * result.maskHeight : 0;
     const Question question{picture, ipc::Frame::kPerson, option};
     return ask(m_camera, question, &CHostChannels::effects, [&](ipc::FenwaAnswer& answer) {
-        // A mask that doesn't fit is not this picture's, nor is what comes with it.
+        // A mask of another size is not this picture's, nor is what comes with it. For a picture like the one
+        // before there may be none.
         const uint32_t length = ipc::ReadOnce(answer.maskLength);
-        if (length > room || length > sizeof(answer.mask)) return;
+        if (length != 0 && (length != room || length > sizeof(answer.mask))) return;
         if (length != 0) std::memcpy(result.mask, answer.mask, length);
         Copy(result.gestureScores, answer.gestureScores);
         Copy(result.featureTensor, answer.gestureTensor);

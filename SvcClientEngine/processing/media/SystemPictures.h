@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+
+#include "KivPictureSize.h"
 #include "KivPtr.h"
 #include "KivResult.h"
 #include "d2d1.h"
@@ -25,7 +28,8 @@ constexpr uint32_t ToEven(uint32_t size) {
 HRESULT CopyToEvenSize(IWICBitmapSource& picture, uint8_t* data, uint32_t room);
 
 // Decodes the first picture of an encoded image the same way, onto white. ZEL_E_FAIL: it is none, or finds no
-// room; then nothing is written.
-KivResult DecodeStillImage(const void* image, uint32_t size, uint8_t* data, uint32_t room);
+// room, or hasn't the wanted size, made even; then nothing is written.
+KivResult DecodeStillImage(const void* image, uint32_t size, uint8_t* data, uint32_t room,
+                           std::optional<KivPictureSize> wanted = {});
 
 }  // namespace torva

@@ -173,7 +173,7 @@ TEST_F(MLRequest, LateAnswersAreNobodysElse) {
 
 TEST_F(MLRequest, AnswersThatDontFitAreNotTaken) {
     ASSERT_TRUE(startAndWait());
-    const auto say = [](uint32_t length) { return PictureOrder{PictureOrder::kSayTooLong, 0, length}; };
+    const auto say = [](uint32_t length) { return PictureOrder{PictureOrder::kSayLength, 0, length}; };
     MaskBuffer mask(320 * 180);
     for (const uint32_t length : {320u * 180 + 1, 921'600u, 921'601u, ~0u}) {
         const Question question(320, 180, 3, length, say(length));
@@ -255,10 +255,13 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
         return result->answered;
     };
 
-    const PictureOrder too_long{PictureOrder::kSayTooLong, 0, 256 * 144 + 1};
-    EXPECT_FALSE(ask(Question(256, 144, 3, 1, too_long)));
-    EXPECT_TRUE(mask.isUntouched());
-    EXPECT_EQ(result->auxValue, 0u) << "what comes with such a mask isn't taken either";
+    for (const uint32_t length : {256u * 144 + 1, 256u * 144 - 1, 1u}) {
+        EXPECT_FALSE(ask(Question(256, 144, 3, length, {PictureOrder::kSayLength, 0, length})));
+        EXPECT_TRUE(mask.isUntouched()) << length;
+        EXPECT_EQ(result->auxValue, 0u) << "what comes with such a mask isn't taken either";
+    }
+    EXPECT_TRUE(WaitUntil([&] { return ask(Question(256, 144, 3, 1, {PictureOrder::kSayLength, 0, 0})); }));
+    EXPECT_TRUE(mask.isUntouched()) << "there was none";
 
     const Question question(256, 144, 3, 2);
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));

@@ -111,6 +111,30 @@ TEST_F(MediaLibraryTest, SeeksAndTellsHowPicturesLie) {
     EXPECT_FALSE(KivAdopt(decoder->GetSample(pool.Get())));
 }
 
+// Cameras write photos as their sensor lies, and beside them how they were held.
+TEST_F(MediaLibraryTest, TellsHowPhotosLie) {
+    const std::vector<uint8_t> plain =
+        ReadFile(WriteFilm({.encoder = "mjpeg", .count = 1, .first = 0x35, .container = "mjpeg"}));
+    const struct {
+        uint8_t orientation;  // as EXIF counts
+        uint32_t rotation;
+    } cases[]{{0, 0}, {1, 0}, {3, 180}, {6, 90}, {8, 270}, {2, 0}, {4, 180}, {5, 90}, {7, 270}};
+    for (const auto& [orientation, rotation] : cases) {
+        const uint8_t exif[]{0xFF, 0xE1, 0, 34, 'E',         'x', 'i', 'f', 0,    0, 'I', 'I',
+                             42,   0,    8, 0,  0,           0,   1,   0,   0x12, 1, 3,   0,
+                             1,    0,    0, 0,  orientation, 0,   0,   0,   0,    0, 0,   0};
+        static_assert(sizeof(exif) == 2 + 34);
+        std::vector<uint8_t> photo = plain;
+        photo.insert(photo.begin() + 2, std::begin(exif), std::end(exif));
+        const auto sample = MakeSample(128, 64);
+        ASSERT_EQ(Make(kStill)->Process(kStill, photo.data(), photo.size(), sample.Get()), ZEL_S_OK);
+        KivVideoFormat format;
+        sample->GetVideoFormat(&format);
+        EXPECT_EQ(format.rotation, rotation) << int{orientation};
+        EXPECT_EQ(ReadNumber(sample.Get()), 0x35);
+    }
+}
+
 TEST_F(MediaLibraryTest, WithoutTheLibraryNothingOpens) {
     KivTesting::FailNext("CreateVideoProcess", 1);
     const auto decoder = Make(kFilm);

@@ -17,7 +17,7 @@ struct PictureOrder {
         kNotReady,  // answers that there is no result
         kKeepSilent,
         kSignalOnly,     // every 40 ms, without an answer
-        kSayTooLong,     // the answer claims `length` bytes
+        kSayLength,      // the answer claims `length` bytes
         kForgetNumber,   // as hosts do that don't know it
         kWriteNonsense,  // over the lists, and the first message's lengths, for as long as it is to wait
         kExit,

@@ -233,7 +233,7 @@ private:
     }
 
     static void finish(const PictureOrder& order, uint32_t number, uint32_t& length, uint32_t& place) {
-        if (order.what == PictureOrder::kSayTooLong) length = order.length;
+        if (order.what == PictureOrder::kSayLength) length = order.length;
         ipc::WriteNumber(place, order.what == PictureOrder::kForgetNumber ? 0 : number);
     }
 
