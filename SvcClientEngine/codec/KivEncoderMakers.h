@@ -13,7 +13,6 @@ struct KivEncoderMakers {
     KivEncoderMaker hardware;  // the same
 };
 
-// This build has no hardware encoders.
 extern const KivEncoderMakers kKivEncoderMakers;
 
 }  // namespace torva

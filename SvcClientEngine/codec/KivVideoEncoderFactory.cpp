@@ -5,6 +5,7 @@
 #include "CKivMultiEncoder.h"
 #include "KivEncodeParam.h"
 #include "KivLog.h"
+#include "KivProcessState.h"
 
 namespace torva {
 namespace {
@@ -35,7 +36,8 @@ bool KivVideoEncoderFactory::MakesAV1() const {
 }
 
 bool KivVideoEncoderFactory::MakesHardwareEncoders() const {
-    return kKivEncoderMakers.hardware != nullptr;
+    const KivProcessState& state = KivGetProcessState();
+    return state.intel_runtime_exists || state.amd_runtime_exists;
 }
 
 IKivEncoder* KivVideoEncoderFactory::CreateVideoEncoder(const KivEncodeParam* param, uint32_t* ware_type,

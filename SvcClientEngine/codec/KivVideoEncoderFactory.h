@@ -17,9 +17,8 @@ class KivVideoEncoderFactory {
 public:
     static KivVideoEncoderFactory* GetInstance();
 
-    // Whether this build has such encoders at all.
-    bool MakesAV1() const;
-    bool MakesHardwareEncoders() const;
+    bool MakesAV1() const;               // whether this build has such encoders at all
+    bool MakesHardwareEncoders() const;  // whether start-up found a graphics adapter's runtime
 
     // The encoder is initialised and has one reference for the caller; null when none could be made.
     // *ware_type: the kind wanted, out the kind made.

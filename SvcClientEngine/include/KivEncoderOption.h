@@ -26,6 +26,7 @@ enum KivEncoderOption : uint32_t {
     ENCODER_CONFIG_AV1_RGB_ENCODING = 22,                // uint8_t
     ENCODER_CONFIG_SEI_META_INFO = 23,                   // CodecROIRecord
     ENCODER_CONFIG_RECREATE_ENCODER = 24,                // uint8_t; AV1 starts anew after a failure
+    ENCODER_CONFIG_VIEW_INFO = 25,                       // what the H.264 library's option of that name takes
     ENCODER_CONFIG_ENABLE_AV1 = 26,                      // uint8_t
     ENCODER_CONFIG_ENABLE_ACCLERATOR = 27,               // uint8_t
     ENCODER_CONFIG_DOWNSAMPLING = 28,                    // uint8_t

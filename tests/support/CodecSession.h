@@ -112,6 +112,8 @@ public:
             units.push_back({output->time_stamp, {}, 0, 0, {}});
         }
         AccessUnit& unit = units.back();
+        if (output->start_code_len == 0 && output->codec_type != KIV_CODEC_AV1)
+            unit.bytes.insert(unit.bytes.end(), {0, 0, 0, 1});
         unit.bytes.insert(unit.bytes.end(), output->bs_buf, output->bs_buf + output->nTotalLen);
         if (output->vcl) {
             unit.frame_type = output->frame_type;

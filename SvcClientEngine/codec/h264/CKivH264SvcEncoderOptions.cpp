@@ -1,5 +1,5 @@
 #include "CKivH264SvcEncoder.h"
-#include "ImmersiveVideoEncDec.h"
+#include "KivOverlapPosition.h"
 
 namespace torva {
 namespace {
@@ -142,15 +142,7 @@ void CKivH264SvcEncoder::SetVideoStrategy(const KivVideoStrategy& strategy) {
 
 KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value) {
     if (!m_pEncoder) return ZEL_E_FAIL;
-    const CodecImmersivePosition position{0,
-                                          static_cast<int32_t>(value.x),
-                                          static_cast<int32_t>(value.y),
-                                          static_cast<int32_t>(value.width),
-                                          static_cast<int32_t>(value.height),
-                                          static_cast<int32_t>(value.share_width),
-                                          static_cast<int32_t>(value.share_height)};
-    const CodecImmersiveRecord record{immersive::IMMERSIVE_POSITION, &position, nullptr};
-    const int32_t result = m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
+    const int32_t result = KivSetOverlapPosition(*m_pEncoder, value);
     KivLogThis(3, "CKivH264SvcEncoder::SetOption x=", value.x, " y=", value.y, " w=", value.width,
                " h=", value.height, " shareW=", value.share_width, " shareH=", value.share_height,
                " m_pEncoder= ", static_cast<const void*>(m_pEncoder.get()), " res=", result);

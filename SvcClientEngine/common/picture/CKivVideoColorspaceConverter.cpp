@@ -7,6 +7,7 @@
 #include "IKivVP.h"
 #include "KivLog.h"
 #include "ReorderRgb.h"
+#include "ScalePicture.h"
 
 namespace torva {
 namespace {
@@ -82,6 +83,13 @@ KivResult CKivVideoColorspaceConverter::DoConvert(const KivPictureView& source,
     if (!m_pBrovVP || !KivHasPlanes(source) || !KivHasPlanes(destination)) return ZEL_E_INVALIDARG;
     const bool even = KivGetVideoType(destination.video_type).Is420();
     return ConvertPicture(source, even ? KivCutToEven(destination) : destination, 0, kPlanes);
+}
+
+KivResult CKivVideoColorspaceConverter::DoScale(const KivPictureView& source,
+                                                const KivPictureView& destination) {
+    if (!m_pBrovVP) return ZEL_E_INVALIDARG;
+    VpPicture to = Describe(destination);
+    return kivvp::ScalePicture(*m_pBrovVP, Describe(source), to) == kVpOk ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
 KivResult CKivVideoColorspaceConverter::ConvertPicture(const KivPictureView& source,

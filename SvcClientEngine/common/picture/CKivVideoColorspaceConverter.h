@@ -20,6 +20,9 @@ public:
                         uint32_t destination_type, uint8_t* const destination_planes[3],
                         const uint32_t destination_strides[3]);
 
+    // Scales I420 or NV12 to the destination's size, whose type is the same. Sides are even.
+    KivResult DoScale(const KivPictureView& source, const KivPictureView& destination);
+
 private:
     struct Target;
     static const Target kTargets[];

@@ -1,0 +1,262 @@
+#include "CKivIntelHWEncodeAdapter.h"
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "KivSpeaker.h"
+
+namespace torva {
+namespace {
+
+constexpr uint32_t kTicksPerMs = 90;
+
+// A device that answers so is lost to this encoder, also when it is only busy.
+bool IsFatal(mfxStatus status) {
+    constexpr mfxStatus kFatal[] = {MFX_ERR_GPU_HANG,          MFX_ERR_DEVICE_FAILED, MFX_ERR_DEVICE_LOST,
+                                    MFX_ERR_NOT_ENOUGH_BUFFER, MFX_ERR_NULL_PTR,      MFX_WRN_DEVICE_BUSY};
+    return std::ranges::find(kFatal, status) != std::end(kFatal);
+}
+
+// A busy device hasn't done what it was told; other warnings tell how it was done.
+bool HasFailed(mfxStatus status) {
+    return status < MFX_ERR_NONE || status == MFX_WRN_DEVICE_BUSY;
+}
+
+uint32_t GetFrameType(const mfxBitstream& coded) {
+    if (coded.FrameType & MFX_FRAMETYPE_IDR) return KIV_FRAME_IDR;
+    return coded.FrameType & MFX_FRAMETYPE_I ? KIV_FRAME_I : KIV_FRAME_P;
+}
+
+}  // namespace
+
+CKivIntelHWEncodeAdapter::CKivIntelHWEncodeAdapter()
+    : CKivHWEncoder({.name = "CKivIntelHWEncodeAdapter",
+                     .encode_frame = "CKivIntelHWEncodeAdapter::EncodeFrame",
+                     .protection = "CKivIntelHwProtection",
+                     .max_temporal_layers = 3,
+                     .block = {16, 16},
+                     .view_info_always = false}) {
+    m_regions.Header = {MFX_EXTBUFF_ENCODER_ROI, sizeof(m_regions)};
+}
+
+CKivIntelHWEncodeAdapter::~CKivIntelHWEncodeAdapter() {
+    Uninit();
+}
+
+KivResult CKivIntelHWEncodeAdapter::Open(const KivEncodeParam&) {
+    const mfxStatus status = m_session.InitSession();
+    return static_cast<KivResult>(status == MFX_ERR_NONE ? Start() : status);
+}
+
+// A call that threw has failed, whatever its status.
+mfxStatus CKivIntelHWEncodeAdapter::Check(mfxStatus status) {
+    return m_session.TakeFailure() ? MFX_ERR_UNKNOWN : status;
+}
+
+// Until the first picture tells what to code.
+mfxStatus CKivIntelHWEncodeAdapter::Start() {
+    mfxVideoParam* const param = m_settings.Get();
+    m_session.EncoderQuery(param, param);
+    mfxFrameAllocRequest request{};
+    mfxStatus status = Check(m_session.EncoderQueryIOSurf(param, &request));
+    KivLogThis(2, "CKivIntelHWEncodeAdapter::Init EncoderQuery, lRet = ", static_cast<int32_t>(status),
+               ", size = ", uint64_t{request.Info.BufferSize});
+    if (status != MFX_ERR_NONE) {
+        KivLogThis(0, "CKivIntelHWEncode::Init EncoderQuery Failed ret = ", static_cast<int32_t>(status));
+        return status;
+    }
+    if (!ReserveOutput(request.Info.BufferSize)) {
+        KivLogThis(0, "CKivIntelHWEncode::Init memory alloc failed");
+        return MFX_ERR_MEMORY_ALLOC;
+    }
+    status = Check(m_session.EncoderInit(param));
+    if (status == MFX_WRN_PARTIAL_ACCELERATION) {
+        KivLogThis(1, "CKivIntelHWEncode::Init encoder partial hardware support");
+        return MFX_ERR_NONE;
+    }
+    if (status != MFX_ERR_NONE)
+        KivLogThis(0, "CKivIntelHWEncode::Init EncoderInit Failed ret = ", static_cast<int32_t>(status));
+    return status;
+}
+
+// The runtime's size is that of a picture's sides, one above the other: far more than a coded picture takes.
+bool CKivIntelHWEncodeAdapter::ReserveOutput(uint64_t size) {
+    const auto length = static_cast<mfxU32>(size);
+    if (m_work.output && length <= m_bitstream.MaxLength) return true;
+    m_work.output.reset(new (std::nothrow) uint8_t[length]);
+    m_bitstream = {};
+    m_bitstream.Data = m_work.output.get();
+    m_bitstream.MaxLength = m_work.output ? length : 0;
+    return m_work.output != nullptr;
+}
+
+void CKivIntelHWEncodeAdapter::Close() {
+    m_session.EncoderClose();
+    m_session.UninitSession();
+    if (std::exchange(m_sync_point, nullptr)) {
+        // A driver that hangs may still come back to its memory, which therefore stays for good.
+        static std::mutex lock;
+        static auto& lost = *new std::vector<Work>;
+        const std::lock_guard guard(lock);
+        lost.push_back(std::move(m_work));
+    }
+    m_work = {};
+    m_bitstream = {};
+}
+
+KivResult CKivIntelHWEncodeAdapter::SetOption(uint32_t option, const void* value) {
+    if (option != ENCODER_CONFIG_VIDEO_STRATEGY) return CKivHWEncoder::SetOption(option, value);
+    if (!value) return ZEL_E_INVALIDARG;
+    const auto& strategy = *static_cast<const KivVideoStrategy*>(value);
+    if (!SetStrategy(m_VideoStrategies, strategy)) return ZEL_S_OK;
+    KivLog(2, "CKivAV1Encoder::SetOption ENCODER_CONFIG_VIDEO_STRATEGY", ",id = ", strategy.id,
+           ",value = ", strategy.value);
+    RequestApply();
+    return ZEL_S_OK;
+}
+
+KivResult CKivIntelHWEncodeAdapter::Apply(const KivHWSettings& settings) {
+    const bool finer = std::ranges::any_of(
+        m_VideoStrategies, [](const KivVideoStrategy& pair) { return pair.id == 4 && pair.value == 9; });
+    const uint16_t version = CKivIntelHWBase::GetMinorVersion();
+    const auto trace = [&](const char* event) {
+        m_settings.Trace(event, settings.frame_rate, settings.temporal_layers, version, this);
+    };
+    m_settings.Set(settings, version, finer);
+    if (settings.source_type == KIV_SOURCE_SHARE)
+        KivLogThis(2, "Ko_pmfxEncParam->mfx.RateControlMethod = MFX_RATECONTROL_VBR");
+    trace("CKivIntelHWEncodeAdapter::UpdateEncodeParam");
+    m_input = settings.input;
+    m_regions_outdated = true;
+
+    mfxVideoParam* const param = m_settings.Get();
+    const auto log = [&](const char* call, mfxStatus status) {
+        if (status != MFX_ERR_NONE)
+            KivLogThis(status > 0 ? 1 : 0, "CKivIntelHWEncodeAdapter::UpdateEncodeParam ", call,
+                       " lRet = ", static_cast<int32_t>(status));
+    };
+    log("EncoderQuery", Check(m_session.EncoderQuery(param, param)));
+    // A picture that only turns needs no new encoder.
+    const KivPictureSize blocks{param->mfx.FrameInfo.Width, param->mfx.FrameInfo.Height};
+    const KivPictureSize old = std::exchange(m_blocks, blocks);
+    const bool other_size = old.width != 0 && old.width != blocks.width && old.width != blocks.height;
+    mfxStatus status = MFX_ERR_INCOMPATIBLE_VIDEO_PARAM;
+    if (!other_size) {
+        status = Check(m_session.EncoderReset(param));
+        if (status != MFX_ERR_INCOMPATIBLE_VIDEO_PARAM) log("EncoderReset", status);
+    }
+    if (HasFailed(status)) {
+        status = Restart();
+        log("EncoderInit", status);
+    }
+    if (HasFailed(status)) {
+        m_session.SetFatalStatus(status);
+        Fail(static_cast<KivResult>(status));
+        return ZEL_E_VIDEO_HW_ENCODE;
+    }
+    trace("CKivIntelHWEncodeAdapter::UpdateEncodeParam FINAL");
+    return ZEL_S_OK;
+}
+
+mfxStatus CKivIntelHWEncodeAdapter::Restart() {
+    mfxVideoParam* const param = m_settings.Get();
+    mfxFrameAllocRequest request{};
+    m_session.EncoderQueryIOSurf(param, &request);
+    const mfxU32 old_length = m_bitstream.MaxLength;
+    if (!ReserveOutput(request.Info.BufferSize)) {
+        KivLogThis(0, "CKivIntelHWEncodeAdapter::UpdateEncodeParam memory alloc failed");
+        return MFX_ERR_MEMORY_ALLOC;
+    }
+    if (m_bitstream.MaxLength != old_length) {
+        KivLogThis(2,
+                   "CKivIntelHWEncodeAdapter::UpdateEncodeParam, bitstream length changed, old = ", old_length,
+                   ", new = ", m_bitstream.MaxLength);
+    }
+    m_session.EncoderClose();
+    KivLogThis(2, "CKivIntelHWEncodeAdapter::ReInitIntelHW");
+    m_session.TakeFailure();
+    return Check(m_session.EncoderInit(param));
+}
+
+bool CKivIntelHWEncodeAdapter::Submit(const KivHWPictureInput& input) {
+    DumpInput(input);
+    SetPicture(input);
+    m_work.picture = KivPtr(input.nv12);
+    m_bitstream.DataOffset = 0;
+    m_bitstream.DataLength = 0;
+    const mfxStatus status =
+        Check(m_session.EncoderEncodeFrameAsync(&m_control, &m_surface, &m_bitstream, &m_sync_point));
+    if (status >= MFX_ERR_NONE && m_sync_point) return true;
+    m_sync_point = nullptr;
+    if (status == MFX_ERR_MORE_DATA) return true;  // the driver keeps the picture
+    m_work.picture.Reset();
+    OnFailure(status);
+    return false;
+}
+
+void CKivIntelHWEncodeAdapter::SetPicture(const KivHWPictureInput& input) {
+    mfxFrameInfo& info = m_surface.Info;
+    info.Width = info.CropW = static_cast<mfxU16>(input.picture.width);
+    info.Height = info.CropH = static_cast<mfxU16>(input.picture.height);
+    mfxFrameData& data = m_surface.Data;
+    data.TimeStamp = uint64_t{input.time_stamp} * kTicksPerMs;
+    data.Y = input.picture.planes[0];
+    data.UV = input.picture.planes[1];
+    data.Pitch = static_cast<mfxU16>(input.picture.strides[0]);
+    data.MemType = MFX_MEMTYPE_SYSTEM_MEMORY;
+
+    m_control.FrameType = input.key ? MFX_FRAMETYPE_I | MFX_FRAMETYPE_REF | MFX_FRAMETYPE_IDR : 0;
+    if (CKivIntelHWBase::GetMinorVersion() < 25) return;
+    uint8_t new_regions = 0;
+    input.source->GetUserFlag(&new_regions);
+    if (std::exchange(m_regions_outdated, false) || new_regions)
+        SetIntelRegions(m_regions, input.source, m_input.width, info);
+    m_control.ExtParam = m_regions.NumROI > 0 ? &m_extension : nullptr;
+    m_control.NumExtParam = m_regions.NumROI > 0;
+}
+
+std::optional<KivHWCodedPicture> CKivIntelHWEncodeAdapter::Collect() {
+    if (!m_sync_point) return std::nullopt;
+    mfxStatus status = Check(m_session.CoreSyncOperation(m_sync_point, kKivHardwareWaitMs));
+    if (status == MFX_WRN_IN_EXECUTION || status == MFX_WRN_DEVICE_BUSY) status = MFX_ERR_GPU_HANG;
+    if (status < MFX_ERR_NONE) {
+        RequestKeyFrame();
+        OnFailure(status);
+        if (!m_session.Hangs()) m_sync_point = nullptr;
+        return std::nullopt;
+    }
+    m_sync_point = nullptr;
+    m_work.picture.Reset();
+    return KivHWCodedPicture{{m_bitstream.Data + m_bitstream.DataOffset, m_bitstream.DataLength},
+                             static_cast<uint32_t>(m_bitstream.TimeStamp / kTicksPerMs),
+                             GetFrameType(m_bitstream)};
+}
+
+void CKivIntelHWEncodeAdapter::OnFailure(mfxStatus status) {
+    KivLogThis(0,
+               "CKivIntelHWEncodeAdapter::Encode error reported by hw status = ", static_cast<int32_t>(status));
+    if (!IsFatal(status)) return;
+    m_session.SetFatalStatus(status);
+    Fail(static_cast<KivResult>(status));
+}
+
+void CKivIntelHWEncodeAdapter::DumpInput(const KivHWPictureInput& input) {
+    if (!m_input_dump.IsWanted()) return;
+    uint8_t* data = nullptr;
+    uint32_t length = 0;
+    input.nv12->GetDataPointer(&data);
+    input.nv12->GetDataLength(&length);
+    const KivPictureView& picture = input.picture;
+    KivLogThis(4, "CKivIntelHWEncodeAdapter::EncodeFrame, ulDataLength = ", length,
+               ", ulDataStride =", picture.strides[0]);
+    const uint32_t info[] = {picture.video_type, input.time_stamp, picture.width, picture.height};
+    const KivDumpBlob blob{sizeof(info), info};
+    const std::string name = "intelHWEncoderInput_" + std::to_string(reinterpret_cast<uintptr_t>(this));
+    CKivDataDumpManager::WriteDataDump(m_input_dump.Open(name), data, length, {&blob, 1});
+    m_input_dump.EndPicture();
+}
+
+}  // namespace torva

@@ -1,0 +1,483 @@
+#include <cmath>
+
+#include "BrovH264ParserContext.h"
+#include "CKivHWPicture.h"
+#include "CKivPictureFitter.h"
+#include "CodecSession.h"
+#include "HardwareVendor.h"
+#include "HostPools.h"
+
+namespace kivtest {
+namespace {
+
+// Nothing finer than scalers that differ by half a pixel would show alike.
+Picture MakeWaves(int width, int height, int time) {
+    Picture picture(width, height);
+    for (int plane = 0; plane < 3; ++plane) {
+        const int columns = plane ? width / 2 : width, rows = plane ? height / 2 : height;
+        for (int i = 0; i < columns * rows; ++i) {
+            const double x = 3.0 * (i % columns) / columns, y = 2.0 * (i / columns) / rows;
+            picture.Plane(plane)[i] =
+                static_cast<uint8_t>(125 + (plane ? 30 : 90) * std::sin(x + plane + time * 0.1) * std::cos(y));
+        }
+    }
+    return picture;
+}
+
+KivPtr<IKivVideoSample> ConvertTo(uint32_t video_type, IKivVideoSample* sample) {
+    CKivPictureFitter fitter(MakeAllocator());
+    KivPtr<IKivVideoSample> converted;
+    fitter.Convert(sample, video_type, converted.Out());
+    return converted;
+}
+
+Picture ReadNv12(const KivPictureView& nv12, KivPictureSize size) {
+    Picture picture(size.width, size.height);
+    for (uint32_t y = 0; y < size.height; ++y) {
+        std::copy_n(nv12.planes[0] + y * nv12.strides[0], size.width, picture.Plane(0) + y * size.width);
+        const uint8_t* const pairs = nv12.planes[1] + y / 2 * nv12.strides[1];
+        for (uint32_t x = 0; x < size.width; ++x)
+            picture.Plane(1 + x % 2)[y / 2 * (size.width / 2) + x / 2] = pairs[x];
+    }
+    return picture;
+}
+
+TEST(HardwarePicture, TheStreamIsTurnedAsThePictureAndNeverLarger) {
+    struct Case {
+        KivPictureSize stream, picture, coded;
+    };
+    for (const Case& test : {Case{{1280, 720}, {1280, 720}, {1280, 720}},
+                             {{1280, 720}, {720, 1280}, {720, 1280}},
+                             {{720, 1280}, {1280, 720}, {1280, 720}},
+                             {{1280, 720}, {640, 360}, {640, 360}},
+                             {{1280, 720}, {360, 640}, {360, 640}},
+                             {{640, 360}, {1920, 1080}, {640, 360}},
+                             {{1280, 720}, {800, 800}, {800, 720}},
+                             {{480, 480}, {720, 1280}, {480, 480}},
+                             {{1280, 720}, {1279, 719}, {1278, 718}}})
+        EXPECT_EQ(CKivHWPicture::GetCodedSize(test.stream, test.picture), test.coded)
+            << test.stream.width << " " << test.picture.width;
+}
+
+// Pictures of all types and sizes, in memory full of old ones. What is added beyond the picture repeats its
+// edge.
+TEST(HardwarePicture, AnyPictureBecomesNv12InWholeBlocks) {
+    std::minstd_rand random(1);
+    const auto pick = [&](uint32_t from, uint32_t to) {
+        return static_cast<uint32_t>(from + random() % (to - from + 1));
+    };
+    for (const KivPictureSize block : {KivPictureSize{16, 16}, {2, 2}}) {
+        CKivHWPicture fitter(KivPtr<IKivVideoSampleAllocator>(new GuardedPool(64)), block);
+        for (int i = 0; i < 150; ++i) {
+            const KivPictureSize given{pick(20, 150) * 2, pick(20, 150) * 2};
+            const Picture picture = MakeWaves(given.width, given.height, i);
+            const uint32_t types[] = {zel::ZelI420, zel::ZelNV12,  zel::ZelYV12,   zel::ZelYUY2,
+                                      zel::ZelUYVY, zel::ZelBGR24, zel::ZelBGRA32, zel::ZelRGBPlanar};
+            const uint32_t type = types[pick(0, 7)];
+            const KivPtr<IKivVideoSample> source =
+                ConvertTo(type, MakeSample(*MakeAllocator(), picture, 100 + i).Get());
+            KivVideoFormat format = KivGetFormat(source.Get());
+            format.width -= pick(0, 1);  // an odd last column and row are left out
+            format.height -= pick(0, 1);
+            source->SetVideoFormat(&format);
+            const KivPictureSize size =
+                CKivHWPicture::GetCodedSize({pick(20, 300), pick(20, 300)}, {format.width, format.height});
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << format.width << "x" << format.height
+                                            << " to " << size.width << "x" << size.height);
+            KivPtr<IKivVideoSample> nv12;
+            ASSERT_EQ(fitter.Prepare(source.Get(), size, nv12), ZEL_S_OK);
+            const KivPictureView view = KivViewSample(nv12.Get());
+            ASSERT_EQ(view.video_type, zel::ZelNV12);
+            EXPECT_EQ(view.width, (size.width + block.width - 1) / block.width * block.width);
+            EXPECT_EQ(view.height, (size.height + block.height - 1) / block.height * block.height);
+            EXPECT_EQ(KivGetFormat(nv12.Get()).timestamp, 100u + i);
+
+            const Picture shown = ReadNv12(view, size);
+            const Picture expected = MakeWaves(size.width, size.height, i);
+            for (int plane = 0; plane < 3; ++plane) {
+                int worst = 0;
+                for (uint32_t k = 0; k < size.width * size.height / (plane ? 4 : 1); ++k)
+                    worst = std::max(worst, std::abs(shown.Plane(plane)[k] - expected.Plane(plane)[k]));
+                EXPECT_LT(worst, 20) << "plane " << plane;
+            }
+            const Picture whole = ReadNv12(view, {view.width, view.height});
+            for (int plane = 0; plane < 3; ++plane) {
+                const int half = plane ? 1 : 0;
+                const int columns = view.width >> half;
+                for (int k = 0; k < columns * static_cast<int>(view.height >> half); ++k) {
+                    const int x = std::min<int>(k % columns, (size.width >> half) - 1);
+                    const int y = std::min<int>(k / columns, (size.height >> half) - 1);
+                    ASSERT_EQ(whole.Plane(plane)[k], whole.Plane(plane)[y * columns + x]) << plane << " " << k;
+                }
+            }
+        }
+    }
+}
+
+TEST(HardwarePicture, WhatFitsIsNotCopied) {
+    CKivHWPicture fitter(MakeAllocator(), {16, 16});
+    for (const int height : {320, 360}) {
+        const KivPtr<IKivVideoSample> source =
+            ConvertTo(zel::ZelNV12, MakeSample(*MakeAllocator(), MakeWaves(640, height, 0), 0).Get());
+        KivPtr<IKivVideoSample> nv12;
+        ASSERT_EQ(fitter.Prepare(source.Get(), {640, static_cast<uint32_t>(height)}, nv12), ZEL_S_OK);
+        EXPECT_EQ(nv12.Get() == source.Get(), height % 16 == 0);
+    }
+}
+
+// An encoder as the factory makes it on a machine with the vendor's graphics.
+class HardwareEncoder : public CallTest, public testing::WithParamInterface<HardwareVendor> {
+protected:
+    KivPtr<IKivEncoder> Make(const KivEncodeParam& record) {
+        uint32_t ware_type = KIV_ENCODER_HARDWARE;
+        KivPtr<IKivEncoder> encoder = KivAdopt(
+            KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &m_owner, nullptr));
+        EXPECT_EQ(ware_type, KIV_ENCODER_HARDWARE);
+        encoder->SetDataSink(&m_owner);
+        SetSource(*encoder, KIV_SOURCE_VIDEO);
+        return encoder;
+    }
+
+    const HardwareMachine m_machine{GetParam()};
+};
+
+TEST_P(HardwareEncoder, EachChangeIsObeyedAtTheNextPicture) {
+    std::minstd_rand random(7);
+    const auto one_in = [&](int chances) { return random() % chances == 0; };
+    const auto pick = [&]<class T>(std::initializer_list<T> values) {
+        return values.begin()[random() % values.size()];
+    };
+    const std::initializer_list<KivPictureSize> kSizes = {{1280, 720}, {720, 1280}, {640, 360}, {360, 640},
+                                                          {642, 358},  {480, 480},  {960, 540}};
+    KivEncodeParam record = MakeRecord({{1280, 720, 3000000}});
+    const KivPtr<IKivEncoder> encoder = Make(record);
+    KivPictureSize camera{1280, 720};
+    uint32_t type = zel::ZelI420;
+    uint32_t layers = 2;
+    uint32_t now = 100;
+    Judge judge;
+    for (int i = 0; i < PictureCount(150); ++i) {
+        if (one_in(8)) camera = pick(kSizes);
+        if (one_in(8)) type = pick({zel::ZelI420, zel::ZelNV12, zel::ZelYUY2, zel::ZelBGR24});
+        if (one_in(8)) {
+            const KivPictureSize size = pick(kSizes);
+            record.encode_width[0] = size.width;
+            record.encode_height[0] = size.height;
+            record.encode_frame_rate[0] = pick({10.f, 15.f, 30.f});
+            record.max_target_bitrate[0] = pick({2000000, 4000000});
+            record.resolution_idx[0] = KivPackResolution(size.width, size.height);
+            encoder->SetEncodeParam(&record);
+        }
+        if (one_in(10)) {
+            layers = 1 + random() % GetParam().max_temporal_layers;
+            EXPECT_EQ(encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &layers), ZEL_S_OK);
+        }
+        if (one_in(10))
+            SetSource(*encoder, pick({KIV_SOURCE_VIDEO, KIV_SOURCE_SVS, KIV_SOURCE_SHARE, KIV_SOURCE_FILE,
+                                      KIV_SOURCE_SHARE_HIGH_FPS}));
+        const bool key = i == 0 || one_in(10);
+        if (key) encoder->EncodeKeyFrame(1, 0);
+
+        const KivPictureSize size =
+            CKivHWPicture::GetCodedSize({record.encode_width[0], record.encode_height[0]}, camera);
+        SCOPED_TRACE(testing::Message() << "picture " << i << ", " << camera.width << "x" << camera.height
+                                        << " of type " << type << " in " << size.width << "x" << size.height);
+        now += static_cast<uint32_t>(1000 / record.encode_frame_rate[0]) + 1;
+        const KivPtr<IKivVideoSample> sample =
+            MakeSample(*m_allocator, MakeWaves(camera.width, camera.height, i), now);
+        ASSERT_EQ(encoder->EncodeFrame(ConvertTo(type, sample.Get()).Get()), ZEL_S_OK);
+        ASSERT_FALSE(m_owner.streams[0].empty());
+        const AccessUnit& unit = m_owner.streams[0].back();
+        ASSERT_EQ(unit.time_stamp, now);
+        EXPECT_TRUE(!key || unit.frame_type == KIV_FRAME_IDR);
+        EXPECT_EQ(unit.last.width, size.width);
+        EXPECT_EQ(unit.last.resolution_idx, record.resolution_idx[0]);
+        EXPECT_EQ(unit.last.max_temporal_id, layers);
+        EXPECT_LT(unit.temporal_id, layers);
+        EXPECT_EQ(KivPictureSize(m_owner.top_stream.width, m_owner.top_stream.height), size);
+        const std::optional<Picture> shown = judge.Decode(unit.bytes);
+        ASSERT_TRUE(shown);
+        EXPECT_GT(GetLumaPsnr(*shown, MakeWaves(size.width, size.height, i)), 30);
+    }
+}
+
+// Reads the units for itself: types in their order, and for each the temporal layer by the last unit that says
+// so.
+struct ReadUnit {
+    uint32_t type;
+    uint32_t temporal_id;
+};
+std::vector<ReadUnit> ReadUnits(const Bytes& access_unit) {
+    std::vector<ReadUnit> units;
+    for (size_t i = 0; i + 6 < access_unit.size(); ++i) {
+        const uint8_t* const at = &access_unit[i];
+        if (at[0] != 0 || at[1] != 0 || at[2] != 1) continue;
+        const uint32_t before = units.empty() ? 0 : units.back().temporal_id;
+        units.push_back({at[3] & 0x1Fu, (at[3] & 0x1F) == 14 ? at[6] >> 5u : before});
+    }
+    return units;
+}
+
+TEST_P(HardwareEncoder, EachUnitIsARecordWithMetadataAheadOfTheFirstSlice) {
+    KivEncodeParam record = MakeRecord({{640, 360, 1000000}});
+    record.stream_count = 4;
+    record.stream_index[0] = 2;
+    record.vids[0].nNumVids = 200;
+    const KivPtr<IKivEncoder> encoder = Make(record);
+    const uint32_t layers = GetParam().max_temporal_layers;
+    encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &layers);
+
+    const uint32_t masks = 1;
+    const CodecImmersivePosition place{0, 100, 50, 320, 180, 1920, 1080};
+    const Bytes mask_bytes(400, 0xAB);
+    const CodecImmersiveMask mask{0, 0, mask_bytes.data(), 400, 160, 90, 0, {}};
+    const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
+    std::vector<KivEncodedOutput> outputs;
+    m_owner.on_output = [&](const KivEncodedOutput& output) { outputs.push_back(output); };
+    BrovH264ParserContext parser;
+    parser.SetUp({.picture_width = 640, .picture_height = 360, .act = true, .log = {}});
+    uint32_t highest = 0;
+    for (int i = 0; i < 12; ++i) {
+        const bool tells = i % 4 == 1;
+        if (tells) {
+            const CodecImmersiveRecord immersive{19, &place, &mask};
+            const CodecROIRecord regions{2, people, 0, 640, 360, 1};
+            EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_S_OK);
+            EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &immersive), ZEL_S_OK);
+            EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
+        }
+        if (i == 6) encoder->EncodeKeyFrame(1, 0);
+        outputs.clear();
+        Run(*encoder, 1);
+        const AccessUnit& unit = m_owner.streams[2].back();
+        const std::vector<ReadUnit> units = ReadUnits(unit.bytes);
+        ASSERT_EQ(units.size(), outputs.size());
+        std::string order;
+        for (size_t k = 0; k < units.size(); ++k) {
+            order += std::to_string(units[k].type) + " ";
+            const KivEncodedOutput& output = outputs[k];
+            highest = std::max(highest, output.temporal_id);
+            EXPECT_EQ(output.temporal_id, units[k].temporal_id);
+            EXPECT_EQ(output.priority, 15 * output.temporal_id / layers);
+            EXPECT_EQ(output.nal_ref_idc, output.temporal_id == 0);
+            EXPECT_EQ(output.vcl, k + 1 == units.size());
+            EXPECT_EQ(output.frame_type, i == 0 || i == 6 ? KIV_FRAME_IDR : KIV_FRAME_P);
+            EXPECT_EQ(output.stream_count, 4u);
+            EXPECT_EQ(output.max_spatial_id, 3u);
+            EXPECT_EQ(output.hardware_encoded, 1);
+            EXPECT_EQ(output.vid_count, kMaxStreamVids);
+            EXPECT_EQ(output.vids[0], 20);
+        }
+        // Parameter sets, the first prefix, metadata, then the slices.
+        EXPECT_EQ(order.starts_with("7 8 "), i == 0 || i == 6) << order;
+        EXPECT_EQ(order.find("14 6 6 ") != std::string::npos, tells) << order;
+        EXPECT_EQ(std::ranges::count(units, 6u, &ReadUnit::type), tells ? 2 : 0) << order;
+        parser.ParseSEI(unit.bytes);
+        EXPECT_EQ(parser.Results().has_rect_info, tells);
+        EXPECT_EQ(parser.Results().has_meta_info, tells);
+        if (!tells) continue;
+        EXPECT_TRUE(std::ranges::equal(parser.Results().rect_info.mask, mask_bytes));
+        EXPECT_EQ(parser.Results().rect_info.x, 100u);
+        EXPECT_EQ(parser.Results().region_count, 2u);
+        EXPECT_EQ(parser.Results().regions[1].width, 40);
+    }
+    EXPECT_EQ(highest, layers - 1);
+    EXPECT_EQ(m_owner.idr_lengths.count(2), 1u);
+}
+
+TEST_P(HardwareEncoder, KeepsToItsRateButForKeyPictures) {
+    const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{640, 360, 1000000, 10}}));
+    Run(*encoder, 60);
+    const size_t coded = m_owner.streams[0].size();
+    EXPECT_NEAR(static_cast<double>(coded), 20, 1);
+    for (int i = 0; i < 3; ++i) {
+        encoder->EncodeKeyFrame(1, -1);
+        Run(*encoder, 1);
+    }
+    EXPECT_EQ(m_owner.streams[0].size(), coded + 3);
+}
+
+TEST_P(HardwareEncoder, IsLostWhenNothingComesForSixSeconds) {
+    const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{480, 270, 500000, 10}}));
+    const auto encode = [&](uint32_t time) {
+        return encoder->EncodeFrame(MakeSample(*m_allocator, MakeWaves(480, 270, 0), time).Get());
+    };
+    EXPECT_EQ(encode(100), ZEL_S_OK);
+    KivTesting::FailNext(GetParam().submit, GetParam().failures[0], 1000);
+    for (uint32_t time = 300; time < 6300; time += 200) ASSERT_EQ(encode(time), ZEL_S_OK) << time;
+    EXPECT_EQ(encode(6300), ZEL_E_VIDEO_HW_ENCODE);
+    EXPECT_NE(encode(6500), ZEL_S_OK);
+}
+
+TEST_P(HardwareEncoder, WhatCantBeIsRefused) {
+    const KivEncodeParam record = MakeRecord({{640, 360, 1000000}});
+    const KivPtr<IKivEncoder> encoder = Make(record);
+    const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakePicture(640, 360, 0), 100);
+    for (const uint32_t layers : {0u, GetParam().max_temporal_layers + 1})
+        EXPECT_EQ(encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &layers), ZEL_E_INVALIDARG);
+    for (const uint32_t option : {2, 11, 18, 19, 20})
+        EXPECT_EQ(encoder->SetOption(option, nullptr), ZEL_E_INVALIDARG) << option;
+    for (const uint32_t option : {1, 23, 25, 99})
+        EXPECT_EQ(encoder->SetOption(option, nullptr), ZEL_S_OK) << option;
+    // Nothing but counts: what they promise isn't there.
+    const CodecROIRecord regions{99, nullptr, 0, 640, 360, 1};
+    const CodecImmersiveRecord ended{16, nullptr, nullptr};
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &ended), ZEL_S_OK);
+
+    KivEncodeParam changed = record;
+    for (const int32_t streams : {-1, 7}) {
+        changed.mode_num = streams;
+        EXPECT_EQ(encoder->SetEncodeParam(&changed), ZEL_E_INVALIDARG);
+    }
+    EXPECT_EQ(encoder->SetEncodeParam(nullptr), ZEL_E_INVALIDARG);
+    EXPECT_EQ(encoder->EncodeFrame(nullptr), ZEL_E_INVALIDARG);
+    changed.mode_num = 0;  // it rests
+    EXPECT_EQ(encoder->SetEncodeParam(&changed), ZEL_S_OK);
+    EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+    EXPECT_TRUE(m_owner.streams.empty());
+    encoder->SetEncodeParam(&record);
+    EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+    EXPECT_EQ(m_owner.streams[0].size(), 1u);
+
+    encoder->Uninit();
+    EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_E_POINTER);
+    EXPECT_EQ(encoder->SetEncodeParam(&record), ZEL_E_POINTER);
+    EXPECT_EQ(encoder->Init(&record, &m_owner), ZEL_E_POINTER);
+}
+
+// An encoder of the multi encoder's that is made in mid-call knows what was set before.
+TEST_P(HardwareEncoder, ObeysWhatWasSetBeforeItWasMade) {
+    const KivEncodeParam record = MakeRecord({{640, 360, 1000000}});
+    const CKivEncoderCreateParam software{0, 0, 0};
+    uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
+    const KivPtr<IKivEncoder> encoder = KivAdopt(
+        KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type, &m_owner, &software));
+    encoder->SetDataSink(&m_owner);
+    SetSource(*encoder, KIV_SOURCE_SHARE_HIGH_FPS);
+    const uint32_t one = 1;
+    encoder->SetOption(ENCDOER_CONFIG_TEMPORAL_LAYER_NUM, &one);
+    encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &one);
+    Run(*encoder, 2);
+    EXPECT_EQ(m_owner.streams[0].back().last.hardware_encoded, 0);
+
+    const uint8_t on = 1;
+    encoder->SetOption(ENCODER_CONFIG_ENABLE_ACCLERATOR, &on);
+    encoder->SetEncodeParam(&record);
+    const CodecImmersivePosition place{0, 100, 50, 320, 180, 1920, 1080};
+    const uint8_t mask_byte = 0xAB;
+    const CodecImmersiveMask mask{0, 0, &mask_byte, 1, 160, 90, 0, {}};
+    const CodecImmersiveRecord immersive{19, &place, &mask};
+    encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &immersive);
+    KivTesting::KeepLog(2);
+    Run(*encoder, 4);
+    EXPECT_NE(KivTesting::TakeLog().find(" = 38, MinQP"), std::string::npos);  // as that source needs it
+    const std::vector<AccessUnit>& units = m_owner.streams[0];
+    EXPECT_EQ(units[2].frame_type, KIV_FRAME_IDR);
+    BrovH264ParserContext parser;
+    parser.ParseSEI(units[2].bytes);
+    EXPECT_EQ(parser.Results().rect_info.mask.size(), 1u);
+    for (size_t i = 2; i < units.size(); ++i) {
+        EXPECT_EQ(units[i].last.hardware_encoded, 1);
+        EXPECT_EQ(units[i].last.max_temporal_id, 1u);
+        EXPECT_EQ(units[i].temporal_id, 0u);
+    }
+}
+
+// Codes a picture on a thread that the mock time knows, and tells how many milliseconds it waited.
+uint32_t EncodeOnMockTime(IKivEncoder& encoder, IKivVideoSample* sample, KivResult& result) {
+    struct Call {
+        IKivEncoder& encoder;
+        IKivVideoSample* sample;
+        KivResult& result;
+        std::atomic<bool> ended{false};
+    } call{encoder, sample, result};
+    const auto run = [](void* context) -> unsigned {
+        Call& call = *static_cast<Call*>(context);
+        call.result = call.encoder.EncodeFrame(call.sample);
+        call.ended = true;
+        return 0;
+    };
+    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, run, &call, 0, nullptr));
+    uint32_t waited = 0;
+    for (KivTesting::AdvanceTime(0); !call.ended && waited < 60000; ++waited) KivTesting::AdvanceTime(1000);
+    WaitForSingleObject(thread, INFINITE);
+    CloseHandle(thread);
+    return waited;
+}
+
+// An owner of several encoders, as the send channel is one, while a call of the driver fails. Its streams go
+// on, in software if they have to, and receivers never need to ask for a key picture.
+TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
+    const auto run = [&](const char* failing, uint32_t code, int moment) {
+        SCOPED_TRACE(testing::Message()
+                     << failing << " answers " << static_cast<int32_t>(code) << " from picture " << moment);
+        const KivTestScope scope;
+        const HardwareMachine machine(GetParam());
+        KivTesting::SetTime(1000000);
+        m_owner.streams.clear();
+        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {480, 270, 900000}});
+        if (moment == 0) KivTesting::FailNext(failing, code);
+        const CKivEncoderCreateParam hardware{0, 1, 0};
+        uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
+        const KivPtr<IKivEncoder> encoder = KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(
+            &record, &ware_type, &m_owner, &hardware));
+        encoder->SetDataSink(&m_owner);
+        SetSource(*encoder, KIV_SOURCE_VIDEO);
+        Judge judge;
+        uint32_t waited = 0;
+        int lost = 0;
+        bool key_wanted = false;
+        for (int i = 0; i < 9; ++i) {
+            if (i == moment && i > 0) KivTesting::FailNext(failing, code);
+            if (i == moment) {
+                encoder->EncodeKeyFrame(1, -1);
+                key_wanted = true;
+            }
+            if (i % 3 == 2) {  // smaller, then as large as before
+                record.encode_width[1] = i == 5 ? 480 : 400;
+                record.encode_height[1] = i == 5 ? 270 : 224;
+                encoder->SetEncodeParam(&record);
+            }
+            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(480, 270, i), TimeOf(i));
+            KivResult result = ZEL_S_OK;
+            if (code == KivTesting::kRuntimeHangs) {
+                waited += EncodeOnMockTime(*encoder, sample.Get(), result);
+            } else {
+                result = encoder->EncodeFrame(sample.Get());
+            }
+            if (result == ZEL_E_VIDEO_HW_ENCODE) {
+                const uint8_t off = 0;
+                encoder->SetOption(ENCODER_CONFIG_ENABLE_ACCLERATOR, &off);
+                encoder->SetEncodeParam(&record);
+            }
+            const std::vector<AccessUnit>& units = m_owner.streams[1];
+            if (units.empty() || units.back().time_stamp != TimeOf(i)) {
+                ++lost;
+                continue;
+            }
+            const std::optional<Picture> shown = judge.Decode(units.back().bytes);
+            ASSERT_TRUE(shown) << i;
+            EXPECT_TRUE(!std::exchange(key_wanted, false) ||
+                        std::ranges::count(ReadUnits(units.back().bytes), 5u, &ReadUnit::type) > 0)
+                << i;
+            EXPECT_EQ(shown->width, record.encode_width[1]);
+            EXPECT_GT(GetLumaPsnr(*shown, MakeWaves(shown->width, shown->height, i)), 28) << i;
+        }
+        EXPECT_LE(lost, 2);
+        EXPECT_TRUE(code == KivTesting::kRuntimeHangs ? waited >= 6000 && waited <= 6001 : waited == 0)
+            << waited;
+    };
+    std::vector<uint32_t> codes = GetParam().failures;
+    codes.push_back(KivTesting::kRuntimeThrows);
+    for (const char* call : GetParam().calls) {
+        for (const uint32_t code : codes) run(call, code, 3);
+        run(call, codes.front(), 0);
+    }
+    if (GetParam().wait) run(GetParam().wait, KivTesting::kRuntimeHangs, 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HardwareEncoder, testing::Values(kIntelGraphics, kAmdGraphics), GetVendorName);
+
+}  // namespace
+}  // namespace kivtest
