@@ -5,6 +5,7 @@
 #include "CKivAV1Decoder.h"
 #include "CKivH264SvcDecoder.h"
 #include "CKivH264SvcParser.h"
+#include "CKivHWDecodeAdapter.h"
 #include "KivEncodeParam.h"
 
 namespace torva {
@@ -16,9 +17,10 @@ KivVideoDecoderFactory* KivVideoDecoderFactory::GetInstance() {
 
 IKivDecoder* KivVideoDecoderFactory::CreateVideoDecoder(uint32_t video_type, uint32_t codec_type,
                                                         int32_t try_hardware, IKivVideoDecoderSink* sink,
-                                                        IKivVideoSampleAllocator* allocator, uint8_t) {
+                                                        IKivVideoSampleAllocator* allocator, uint8_t external) {
     if (try_hardware != 0) {
-        if (IKivDecoder* decoder = CreateHardwareDecoder(codec_type)) return decoder;
+        if (IKivDecoder* decoder = CreateHardwareDecoder(video_type, codec_type, sink, allocator, external))
+            return decoder;
         KivLogThis(1,
                    "KivVideoDecoderFactory::CreateVideoDecoder create hardware decoder failed, create software "
                    "decoder");
@@ -49,19 +51,39 @@ IKivDecoder* KivVideoDecoderFactory::CreateSoftwareDecoder(uint32_t video_type, 
     return nullptr;
 }
 
-IKivDecoder* KivVideoDecoderFactory::CreateHardwareDecoder(uint32_t codec_type) {
+IKivDecoder* KivVideoDecoderFactory::CreateHardwareDecoder(uint32_t video_type, uint32_t codec_type,
+                                                           IKivVideoDecoderSink* sink,
+                                                           IKivVideoSampleAllocator* allocator,
+                                                           uint8_t external) {
     if (codec_type > 1) {
         KivLogThis(0,
                    "KivVideoDecoderFactory::CreateHardwareDecoder, we dont try to support HW for CodecType: ",
                    codec_type);
+        return nullptr;
     }
+    IKivDecoder* const decoder = CKivHWDecodeAdapter::AccquireMe(allocator);
+    KivLogThis(2, "KivVideoDecoderFactory::CreateHardwareDecoder, AccquireHardwareDecoder, pDecoder=",
+               static_cast<const void*>(decoder));
+    if (!decoder) return nullptr;
+    decoder->SetExternalDecoder(external);
+    if (decoder->Init(video_type, codec_type, 1, sink) == ZEL_S_OK) return decoder;
+    KivLogThis(2, "KivVideoDecoderFactory::CreateHardwareDecoder, HardwareDecoder init fail");
+    CKivHWDecodeAdapter::DropMe(decoder);
     return nullptr;
 }
 
 void KivVideoDecoderFactory::ReleaseVideoDecoder(IKivDecoder** decoder) {
     if (!decoder) return;
     KivLogThis(2, "KivVideoDecoderFactory::ReleaseVideoDecoder, pDecoder=", static_cast<const void*>(*decoder));
-    if (*decoder) std::exchange(*decoder, nullptr)->Release();
+    IKivDecoder* const released = std::exchange(*decoder, nullptr);
+    if (!released) return;
+    uint32_t hardware = 0;
+    released->IsHWDecoder(&hardware);
+    if (hardware == 1) {
+        CKivHWDecodeAdapter::DropMe(released);
+    } else {
+        released->Release();
+    }
 }
 
 }  // namespace torva

@@ -14,8 +14,8 @@ public:
     static KivVideoDecoderFactory* GetInstance();
 
     // The decoder is initialised and has one reference for the caller; null when none could be made. Its
-    // pictures come from the allocator. try_hardware and external: this build has no hardware decoders, so a
-    // software one is made.
+    // pictures come from the allocator. try_hardware: a software decoder only if there is no other. external:
+    // the hardware decoder is one that the host has registered, whose pictures are its own.
     IKivDecoder* CreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
                                     IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator,
                                     uint8_t external);
@@ -26,7 +26,8 @@ public:
 private:
     IKivDecoder* CreateSoftwareDecoder(uint32_t video_type, uint32_t codec_type, IKivVideoDecoderSink* sink,
                                        IKivVideoSampleAllocator* allocator);
-    IKivDecoder* CreateHardwareDecoder(uint32_t codec_type);
+    IKivDecoder* CreateHardwareDecoder(uint32_t video_type, uint32_t codec_type, IKivVideoDecoderSink* sink,
+                                       IKivVideoSampleAllocator* allocator, uint8_t external);
 
     static inline std::atomic<KivReframingMaker> s_reframing_maker{nullptr};
 };

@@ -69,6 +69,7 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::MakeDecoder(uint32_t codec_ty
 
 bool CDecodeStep::CreateDecoder() {
     if (GetRunning()) return true;
+    m_reset = false;  // what the host has set by now, this one gets
     std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
     {
         const std::lock_guard lock(m_mutex);
@@ -92,6 +93,7 @@ void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
     {
         const std::lock_guard lock(m_mutex);
         attached.swap(m_decoder);
+        ++m_host_changes;
     }
     OnDecoderChanged();
 }
@@ -120,11 +122,6 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::GetRunning() {
 CDecodeStep::Statistics CDecodeStep::GetStatistics() {
     const std::lock_guard lock(m_mutex);
     return m_statistics;
-}
-
-void CDecodeStep::Start() {
-    m_reset = false;
-    m_begins = true;
 }
 
 void CDecodeStep::Stop() {
@@ -260,17 +257,20 @@ std::shared_ptr<CDecodeStep::Decoder> CDecodeStep::ChooseDecoder(const KivFrameI
                    ", new codecType=", codec_type);
         m_settings.codec_type = codec_type;
     }
-    std::shared_ptr<Decoder> decoder = GetRunning();
+    std::unique_lock lock(m_mutex);
     const bool reset = m_reset.exchange(false);
-    if (!other && !reset && (decoder || !frame.key_frame)) return decoder;
+    if (!other && !reset && (m_decoder || !frame.key_frame)) return m_decoder;
     m_out_of_sync = true;
-    const std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
+    // The old one goes first: it may hold the place that the next one needs in hardware.
+    std::shared_ptr<Decoder> old = std::exchange(m_decoder, nullptr);
+    const uint32_t changes = m_host_changes;
+    lock.unlock();
+    old.reset();
+    std::shared_ptr<Decoder> made = MakeDecoder(m_settings.codec_type);
     if (!made) m_next_decoder = KivNowMs() + 5000;
-    {
-        const std::lock_guard lock(m_mutex);
-        // Unless the host took it away meanwhile.
-        if (m_decoder == decoder) m_decoder = made;
-    }
+    lock.lock();
+    if (m_host_changes == changes) m_decoder.swap(made);
+    lock.unlock();
     OnDecoderChanged();
     return GetRunning();
 }

@@ -35,7 +35,7 @@ public:
     void AttachDecoder(IKivDecoder* decoder);  // takes over the reference
     IKivDecoder* GetDecoder();
     void ResetDecoder() { m_reset = true; }  // with the next frame
-    void Start();
+    void Start() { m_begins = true; }
     void Stop();
     void SetTransport(IKivVideoTransport* transport, bool live);
     // False: a call to the host still runs.
@@ -95,8 +95,9 @@ private:
     // A frame or relayed unit is in work. A blocked consumer may hold one of the last run, on another thread.
     std::atomic<bool> m_busy{false};
 
-    std::mutex m_mutex;  // guards these two
+    std::mutex m_mutex;  // guards these
     std::shared_ptr<Decoder> m_decoder;
+    uint32_t m_host_changes = 0;  // of the decoder
     Statistics m_statistics;
 
     // The decode thread's

@@ -33,7 +33,9 @@ CListenParts::~CListenParts() {
 
 CKivVideoListenChannel::CKivVideoListenChannel(uint32_t source_id, KivPtr<IKivVideoSampleAllocator> pool)
     : m_link(std::make_shared<CKivWeakLink<CKivVideoListenChannel>>(this)),
-      m_parts(std::make_shared<CListenParts>(source_id, pool)) {}
+      m_parts(std::make_shared<CListenParts>(source_id, pool)) {
+    m_parts->pictures.SetOwner(m_parts);
+}
 
 CKivVideoListenChannel::~CKivVideoListenChannel() {
     KivLogThis(2, "CKivVideoListenChannel::~CKivVideoListenChannel() Finished,m_uSourceId=", GetSourceId(),

@@ -39,6 +39,7 @@ void DrawFrame(std::vector<uint8_t>& luma, const KivVideoFormat& format, const K
 }  // namespace
 
 void CPictureDumps::DumpPicture(IKivVideoSample* picture) {
+    const std::lock_guard lock(m_mutex);
     if (!m_pictures.IsWanted()) return;
     KivVideoFormat format;
     picture->GetVideoFormat(&format);
@@ -53,6 +54,7 @@ void CPictureDumps::DumpPicture(IKivVideoSample* picture) {
 }
 
 void CPictureDumps::DumpRegions(IKivVideoSample* picture) {
+    const std::lock_guard lock(m_mutex);
     if (!m_regions.IsWanted()) return;
     std::array<KivRect, 256> regions;
     uint32_t count = static_cast<uint32_t>(regions.size());
@@ -71,6 +73,7 @@ void CPictureDumps::DumpRegions(IKivVideoSample* picture) {
 
 // I420 without colour
 void CPictureDumps::DumpMask(IKivVideoSample* picture) {
+    const std::lock_guard lock(m_mutex);
     if (!m_masks.IsWanted()) return;
     KivVideoFormat format;
     picture->GetVideoFormat(&format);

@@ -126,8 +126,12 @@ KivPtr<IKivVideoSample> CPictureEnlarger::UnifiedSuperResolution(IKivVideoSample
     VPPictureInfo larger{};
     larger.width = static_cast<int32_t>(format.width);
     larger.height = static_cast<int32_t>(format.height);
-    if (Run(KivViewSample(picture), larger) != VP_RET_SUCCESS) return nullptr;
-    KivCopyPicture(View(larger), KivViewSample(sample.Get()));
+    const KivPictureView small = KivViewSample(picture);
+    {
+        const std::lock_guard lock(m_behind_mutex);
+        if (Run(small, larger) != VP_RET_SUCCESS) return nullptr;
+        KivCopyPicture(View(larger), KivViewSample(sample.Get()));
+    }
     KivCopySideData(picture, sample.Get());
     return sample;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "CKivDumpStream.h"
 #include "CReceiveMetrics.h"
@@ -49,6 +50,7 @@ private:
     CReceiveMetrics& m_metrics;
     const KivPtr<IKivVideoSampleAllocator> m_pool;
     IVideoProcess* m_library = nullptr;
+    std::mutex m_behind_mutex;  // the library enlarges one picture behind the decoder at a time
     uint64_t m_side_data = 0;
     CKivDumpStream m_input_dump{KIV_DUMP_SUPER_RESOLUTION_INPUT, {.pictures = 2}};
     CKivDumpStream m_output_dump{KIV_DUMP_SUPER_RESOLUTION_OUTPUT, {.pictures = 2}};

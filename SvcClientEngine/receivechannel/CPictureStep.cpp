@@ -166,6 +166,8 @@ void CPictureStep::TakeFormat(KivVideoFormat& format) {
 }
 
 KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) {
+    const std::shared_ptr<void> owner = m_owner.lock();
+    if (!owner) return ZEL_S_OK;  // it ends, and waits for this decoder
     KivPtr<IKivVideoSample> picture(sample);
     const bool behind_decoder = m_settings.codec_type == KIV_CODEC_AV1 || m_settings.super_resolution_1pt5;
     if (behind_decoder && !m_settings.is_share) {
@@ -207,6 +209,7 @@ void CPictureStep::Deliver(IKivVideoSample* picture) {
     m_consumers.DoDeliverImage(picture);
     const uint64_t took = timer_fact<tick_policy>::now() - start;
     m_consumers_us.fetch_add(took, std::memory_order_relaxed);
+    const std::lock_guard lock(m_mutex);
     m_delivery_us += took;
     ++m_deliveries;
     const uint64_t now = KivNowMs();

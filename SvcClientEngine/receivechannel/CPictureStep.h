@@ -15,13 +15,15 @@
 
 namespace torva {
 
-// What happens to a picture between the decoder and the consumers; all that decoders tell. Their thread, but
-// for the consumers, whom hosts and windows change.
+// What happens to a picture between the decoder and the consumers; all that decoders tell. Their thread, which
+// is one of the host's where it has a decoder of its own; consumers are changed by hosts and windows.
 class CPictureStep final : public IKivVideoDecoderSink, private IKivRenderNotifySink {
 public:
     CPictureStep(KivListenSettings& settings, CReceiveMetrics& metrics, CListenNotifier& notifier,
                  CStreamMetadata& metadata, CPictureEnlarger& enlarger, CFlickerDetection& flicker);
     ~CPictureStep();
+    // First of all: who owns this and what it uses. Each picture keeps it until the consumers have returned.
+    void SetOwner(std::weak_ptr<void> owner) { m_owner = std::move(owner); }
 
     // Consumers
     KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer);
@@ -81,12 +83,13 @@ private:
     CStreamMetadata& m_metadata;
     CPictureEnlarger& m_enlarger;
     CFlickerDetection& m_flicker;
+    std::weak_ptr<void> m_owner;
     CDelivererMgr m_consumers;
     std::atomic<uint32_t> m_last_shown{0};  // time stamps
     std::atomic<uint32_t> m_last_sound{0};
     std::atomic<uint64_t> m_consumers_us{0};
 
-    std::mutex m_mutex;  // guards the next three
+    std::mutex m_mutex;  // guards all below but the last two
     KivPtr<IKivVideoProvider> m_provider;
     Picture m_picture{{}, {}, {0, 0, 0, 2, 2, 2}};
     // By consumer: the window's size, or none yet.
@@ -96,11 +99,11 @@ private:
     };
     std::map<const void*, Window> m_windows;
 
-    // The decoder's thread
-    uint64_t m_last_recovery_request = 0;  // ms
-    uint64_t m_delivery_us = 0;            // since the last report
+    uint64_t m_delivery_us = 0;  // since the last report
     uint32_t m_deliveries = 0;
     uint64_t m_last_report = 0;  // ms
+
+    uint64_t m_last_recovery_request = 0;  // ms; the decode thread's
     CPictureDumps m_dumps;
 };
 

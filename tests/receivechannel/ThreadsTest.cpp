@@ -3,42 +3,15 @@
 #include <thread>
 
 #include "AllocationCount.h"
-#include "ReceiveHost.h"
+#include "FedStream.h"
 
 namespace kivtest {
 namespace {
 
-// The units of a short stream that begins with a key frame.
-class Stream {
-public:
-    explicit Stream(int width = 320, int height = 180, int count = 30) {
-        EncoderOwner owner;
-        const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{width, height, 300000}}), owner);
-        const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
-        for (int i = 0; i < count; ++i) {
-            encoder->EncodeFrame(MakeSample(*pool, MakePicture(width, height, i), 100 + i * 33).Get());
-        }
-        pictures = std::move(owner.streams[0]);
-    }
-    // As whole access units, which some stacks hand over.
-    KivResult Feed(CKivVideoListenChannel& channel, size_t index, uint32_t time_ms, uint16_t number) const {
-        const AccessUnit& picture = pictures[index % pictures.size()];
-        KivEncodedUnit unit{};
-        unit.rtp_time_stamp = time_ms * 90;
-        unit.codec = KIV_RTP_H264;
-        unit.data = picture.bytes.data() + 4;
-        unit.length = static_cast<uint32_t>(picture.bytes.size() - 4);
-        unit.end_of_frame = 1;
-        return channel.OnRecvMediaData(&unit, &number);
-    }
-
-    std::vector<AccessUnit> pictures;
-};
-
 class ReceiveThreadsTest : public testing::Test {
 protected:
     KivTestScope m_scope;
-    Stream m_stream;
+    FedStream m_stream;
 };
 
 TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {

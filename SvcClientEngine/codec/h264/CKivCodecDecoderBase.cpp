@@ -35,4 +35,18 @@ KivResult CKivCodecDecoderBase::CheckInput(const uint8_t* data, int32_t length) 
     return m_pSampleAllocator ? ZEL_S_OK : ZEL_E_OUTOFMEMORY;
 }
 
+bool CKivCodecDecoderBase::ReportColor() {
+    constexpr uint8_t unspecified = 2;
+    CodecVideoSignal signal{};
+    if (m_pDecoder->GetParam(DECODER_OPTION_VIDEO_SIGNAL, &signal) != 0 || !signal.present) return true;
+    KivColorDescription color{signal.present, signal.full_range, signal.colour_description_present,
+                              unspecified,    unspecified,       unspecified};
+    if (signal.colour_description_present) {
+        color.primaries = static_cast<uint8_t>(signal.colour_primaries);
+        color.transfer = static_cast<uint8_t>(signal.transfer_characteristics);
+        color.matrix = static_cast<uint8_t>(signal.matrix_coefficients);
+    }
+    return Tell(&IKivVideoDecoderSink::OnDecodeColorInfo, &color);
+}
+
 }  // namespace torva

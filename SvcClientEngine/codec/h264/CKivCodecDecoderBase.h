@@ -46,6 +46,9 @@ protected:
         return IsWanted();
     }
 
+    // How the stream codes its colours, if it says so. False as above.
+    bool ReportColor();
+
     CKoMutexThreadRecursive m_Lock;  // guards everything but the atomics
     CKivCodecDecoderHolder m_pDecoder;
     IKivVideoDecoderSink* m_pSink = nullptr;

@@ -55,7 +55,6 @@ private:
 
     KivResult OutputPicture(uint32_t time_stamp, bool with_errors);
     void Reframe(IKivVideoSample* sample);
-    bool ReportColor();
     void DumpTimes(uint32_t time_stamp);
 
     template <class T>

@@ -116,21 +116,6 @@ void CKivH264SvcDecoder::Reframe(IKivVideoSample* sample) {
     if (m_pReframing->GetCropWindow(&window) == ZEL_S_OK) sample->SetRectListA(&window, 1, -1);
 }
 
-// False: the sink has ended the decoder.
-bool CKivH264SvcDecoder::ReportColor() {
-    constexpr uint8_t unspecified = 2;
-    CodecVideoSignal signal{};
-    if (m_pDecoder->GetParam(DECODER_OPTION_VIDEO_SIGNAL, &signal) != 0 || !signal.present) return true;
-    KivColorDescription color{signal.present, signal.full_range, signal.colour_description_present,
-                              unspecified,    unspecified,       unspecified};
-    if (signal.colour_description_present) {
-        color.primaries = static_cast<uint8_t>(signal.colour_primaries);
-        color.transfer = static_cast<uint8_t>(signal.transfer_characteristics);
-        color.matrix = static_cast<uint8_t>(signal.matrix_coefficients);
-    }
-    return Tell(&IKivVideoDecoderSink::OnDecodeColorInfo, &color);
-}
-
 void CKivH264SvcDecoder::DumpTimes(uint32_t time_stamp) {
     if (!CKivDataDumpManager::IsDataDumpFlagSet(KIV_DUMP_RENDER_TIMES)) return;
     if (!m_pTimeDump) {

@@ -1,6 +1,6 @@
 #include "CKivH264SvcParser.h"
 
-#include "KivCodecTrace.h"
+#include "KivLog.h"
 
 namespace torva {
 
@@ -21,45 +21,6 @@ KivResult CKivH264SvcParser::Init(uint32_t video_type, uint32_t codec_type, uint
     if (result == ZEL_S_OK) result = InitParser(video_type, codec_type);
     if (result != ZEL_S_OK) UninitParser();
     m_bInitialized = result == ZEL_S_OK;
-    return result;
-}
-
-KivResult CKivH264SvcParser::createParser() {
-    const KivResult result = m_pDecoder.Create();
-    if (result != ZEL_S_OK) {
-        if (result == ZEL_E_OUTOFMEMORY) {
-            KivLog(0, "CKivH264SvcParser::createParser(),  Init decode module failed.  ");
-        }
-        return result;
-    }
-    KivLog(2, "CKivH264SvcParser::createParser, create parser");
-    const KivCodecTraceResult trace = KivTraceCodec(*m_pDecoder.Get(), nullptr);
-    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace sink, ret=", trace.sink);
-    KivLog(2, "CKivH264SvcParser::createParser, set parser's trace level to INFO, ret=", trace.level);
-    return ZEL_S_OK;
-}
-
-KivResult CKivH264SvcParser::InitParser(uint32_t video_type, uint32_t codec_type) {
-    if (!m_pDecoder) return ZEL_E_FAIL;
-    KivLog(2, "CKivH264SvcParser::InitParser,video type=", video_type, ",CodeType=", codec_type);
-    if (codec_type > 1) return ZEL_E_NOTIMPL;
-    m_eCodecType = codec_type;
-    const CodecDecoderOpenRecord record{nullptr, 0, 255, 0, 1, 8, codec_type};
-    const int32_t result = m_pDecoder->Open(&record);
-    KivLog(2, "CKivH264SvcParser::InitParser, parser init, ret=", result);
-    return static_cast<KivResult>(result);
-}
-
-int32_t CKivH264SvcParser::UninitParser() {
-    KivLog(2, "CKivH264SvcParser::UninitParser begin,m_pDecoderParser=",
-           static_cast<const void*>(m_pDecoder.Get()), ",spfuncDestroy=", m_pDecoder.DestroyEntry());
-    if (!m_pDecoder) {
-        KivLog(1, "CKivH264SvcParser::UninitParser() parser is invalid, m_pDecoderParser=",
-               static_cast<const void*>(m_pDecoder.Get()));
-    }
-    const int32_t result = m_pDecoder.Destroy();
-    if (result != 0) KivLog(1, "CKivH264SvcParser::UninitParser() parser unintialize failed, lret=", result);
-    KivLog(2, "CKivH264SvcParser::UninitParser, release parser");
     return result;
 }
 
@@ -115,11 +76,10 @@ KivResult CKivH264SvcParser::DecodeFrame(uint32_t time_stamp, const uint8_t* dat
     if (const KivResult result = CheckInput(data, length); result != ZEL_S_OK) return result;
     const CKivCodecDecoderHolder::Use use(m_pDecoder);
 
-    CodecParseInfo info{};
-    info.input_time_stamp = time_stamp;
-    int32_t state = m_pDecoder->DecodeParser(data, length, &info);
-    if (state == 0) state = m_pDecoder->DecodeParser(nullptr, 0, &info);
-    if (state != 0) return HandleParseError(state, time_stamp);
+    CodecParseInfo info;
+    if (const int32_t state = Parse(time_stamp, data, length, info); state != 0) {
+        return HandleParseError(state, time_stamp);
+    }
     if (info.nal_count <= 0) return ZEL_S_OK;
     if (std::exchange(m_bInError, false)) {
         KivLog(2, "CKivH264SvcParser::DecodeFrame DecodeParser recovered, ts=", time_stamp);

@@ -1,13 +1,14 @@
 #pragma once
 
-#include "CKivCodecDecoderBase.h"
+#include "CKivParsingDecoder.h"
 
 namespace torva {
 
 // Decodes nothing: hands every NAL unit on, with the size of its pictures, for a stream that is relayed.
-class CKivH264SvcParser : public CKivCodecDecoderBase {
+class CKivH264SvcParser : public CKivParsingDecoder {
 public:
-    explicit CKivH264SvcParser(IKivVideoSampleAllocator* allocator) : CKivCodecDecoderBase(allocator) {}
+    explicit CKivH264SvcParser(IKivVideoSampleAllocator* allocator)
+        : CKivParsingDecoder("CKivH264SvcParser", allocator) {}
 
     KivResult Init(uint32_t video_type, uint32_t codec_type, uint32_t hardware,
                    IKivVideoDecoderSink* sink) override;
@@ -22,9 +23,6 @@ public:
 
 private:
     ~CKivH264SvcParser() override;
-    KivResult createParser();
-    KivResult InitParser(uint32_t video_type, uint32_t codec_type);
-    int32_t UninitParser();
     KivResult HandleParseError(int32_t state, uint32_t time_stamp);
     void ScanForParamSets(const CodecParseInfo& info) const;
 };

@@ -1,0 +1,182 @@
+#include "CKivIntelHWDecode.h"
+
+#include <algorithm>
+#include <new>
+
+#include "KivLog.h"
+#include "KoTimedWait.h"
+
+namespace torva {
+namespace {
+
+constexpr uint32_t kLeastInput = 102400;  // bytes
+constexpr uint32_t kSurfaceStep = 32;     // both sides are multiples of it
+
+constexpr uint32_t AlignSide(uint32_t side) {
+    return (side + kSurfaceStep - 1) / kSurfaceStep * kSurfaceStep;
+}
+
+// For a runtime that is busy. Sleeping alone wouldn't follow the clock.
+void WaitAMillisecond() {
+    std::mutex mutex;
+    std::condition_variable never;
+    std::unique_lock lock(mutex);
+    KoTimedWait(never, lock, 1000, [] { return false; });
+}
+
+}  // namespace
+
+CKivIntelHWDecode::~CKivIntelHWDecode() {
+    KivLogThis(2, "CKivIntelHWDecode::Uninit begin");
+    Close();
+    m_session.UninitSession();
+    KivLogThis(2, "CKivIntelHWDecode::Uninit end");
+}
+
+KivResult CKivIntelHWDecode::Init() {
+    KivLogThis(2, "CKivIntelHWDecode::Init begin");
+    return m_session.InitSession() >= MFX_ERR_NONE && m_session.HasSession() ? ZEL_S_OK : ZEL_E_FAIL;
+}
+
+// The runtime may use the surfaces until it is closed.
+void CKivIntelHWDecode::Close() {
+    m_session.DecoderClose();
+    m_surfaces.clear();
+    m_pixels.reset();
+    m_input.DataOffset = m_input.DataLength = 0;
+}
+
+// Warnings are none of a decoder's business.
+mfxStatus CKivIntelHWDecode::CheckStep(const char* step, mfxStatus status) {
+    if (m_session.TakeFailure()) status = MFX_ERR_UNKNOWN;
+    if (status >= MFX_ERR_NONE) return MFX_ERR_NONE;
+    KivLogThis(0, "CKivIntelHWDecode::Reset ", step, " failed, lRet", status);
+    return status;
+}
+
+KivResult CKivIntelHWDecode::Reset(const KivAccessUnit& unit) {
+    Close();
+    m_session.TakeFailure();
+    m_param = {};
+    m_param.AsyncDepth = 1;
+    m_param.IOPattern = MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
+    m_param.mfx.CodecId = MFX_CODEC_AVC;
+
+    mfxBitstream header{};
+    header.Data = const_cast<uint8_t*>(unit.bytes.data());
+    header.DataLength = header.MaxLength = static_cast<uint32_t>(unit.bytes.size());
+    mfxFrameAllocRequest request{};
+    mfxStatus status = CheckStep("ScanForDecodeParam", m_session.DecoderDecodeHeader(&header, &m_param));
+    if (status == MFX_ERR_NONE) status = CheckStep("DecoderQuery", m_session.DecoderQuery(&m_param, &m_param));
+    if (status == MFX_ERR_NONE)
+        status = CheckStep("DecoderQueryIOSurf", m_session.DecoderQueryIOSurf(&m_param, &request));
+    if (status == MFX_ERR_NONE) status = AllocateSurfaces(request);
+    if (status == MFX_ERR_NONE) status = CheckStep("DecoderInit", m_session.DecoderInit(&m_param));
+    if (status != MFX_ERR_NONE) m_surfaces.clear();
+    return static_cast<KivResult>(status);
+}
+
+mfxStatus CKivIntelHWDecode::AllocateSurfaces(const mfxFrameAllocRequest& request) {
+    const uint32_t pitch = AlignSide(request.Info.Width);
+    const uint32_t height = AlignSide(request.Info.Height);
+    const size_t luma = size_t{pitch} * height;
+    const size_t size = luma * 3 / 2;
+    if (size == 0 || pitch > UINT16_MAX) return CheckStep("surfaces", MFX_ERR_UNSUPPORTED);
+    m_pixels.reset(new (std::nothrow) uint8_t[size * request.NumFrameSuggested]);
+    if (!m_pixels) return CheckStep("surfaces", MFX_ERR_MEMORY_ALLOC);
+    m_surfaces.resize(request.NumFrameSuggested);
+    for (size_t i = 0; i < m_surfaces.size(); ++i) {
+        mfxFrameSurface1& surface = m_surfaces[i];
+        surface.Info = m_param.mfx.FrameInfo;
+        surface.Data.Pitch = static_cast<mfxU16>(pitch);
+        surface.Data.Y = m_pixels.get() + i * size;
+        surface.Data.UV = surface.Data.Y + luma;
+        surface.Data.V = surface.Data.UV + 1;
+    }
+    return MFX_ERR_NONE;
+}
+
+// False: the runtime leaves everything.
+bool CKivIntelHWDecode::Append(std::span<const uint8_t> bytes) {
+    if (m_input.DataLength > kLeastInput) return false;
+    std::copy_n(m_buffer.data() + m_input.DataOffset, m_input.DataLength, m_buffer.data());
+    m_buffer.resize(std::max<size_t>({m_buffer.size(), m_input.DataLength + bytes.size(), kLeastInput}));
+    std::ranges::copy(bytes, m_buffer.data() + m_input.DataLength);
+    m_input.Data = m_buffer.data();
+    m_input.MaxLength = static_cast<uint32_t>(m_buffer.size());
+    m_input.DataOffset = 0;
+    m_input.DataLength += static_cast<uint32_t>(bytes.size());
+    m_input.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;  // else the picture waits for the next unit
+    return true;
+}
+
+// The runtime locks those that later pictures refer to.
+mfxFrameSurface1* CKivIntelHWDecode::GetFreeSurface() {
+    const auto free =
+        std::ranges::find_if(m_surfaces, [](const auto& surface) { return !surface.Data.Locked; });
+    return free != m_surfaces.end() ? &*free : nullptr;
+}
+
+KivResult CKivIntelHWDecode::DecodeFrame(const KivAccessUnit& unit) {
+    if (m_surfaces.empty()) return ZEL_E_FAIL;
+    m_input.TimeStamp = unit.time_stamp;
+    const mfxStatus status = Append(unit.bytes) ? Decode(unit.time_stamp) : MFX_ERR_NOT_ENOUGH_BUFFER;
+    if (status == MFX_ERR_NONE) return ZEL_S_OK;
+    KivLogThis(0, "CKivIntelHWDecode::DecodeFrame error reported by hw status = ", status);
+    Close();
+    return ZEL_E_FAIL;
+}
+
+// Goes on until the runtime wants more than there is.
+mfxStatus CKivIntelHWDecode::Decode(uint32_t time_stamp) {
+    const uint64_t end = KivNowMs() + kKivHardwareWaitMs;
+    for (uint64_t now = KivNowMs(); now < end; now = KivNowMs()) {
+        const uint32_t left = m_input.DataLength;
+        mfxFrameSurface1* picture = nullptr;
+        mfxSyncPoint sync_point = nullptr;
+        mfxStatus status = MFX_WRN_DEVICE_BUSY;
+        if (mfxFrameSurface1* const work = GetFreeSurface())
+            status = m_session.DecoderDecodeFrameAsync(&m_input, work, &picture, &sync_point);
+        if (m_session.TakeFailure()) return MFX_ERR_UNKNOWN;
+
+        const bool taken = m_input.DataLength < left;
+        if (status == MFX_ERR_MORE_DATA) {
+            if (!taken || m_input.DataLength == 0) return MFX_ERR_NONE;
+        } else if (status < MFX_ERR_NONE && status != MFX_ERR_MORE_SURFACE) {
+            return status;
+        } else if (sync_point) {
+            status = m_session.CoreSyncOperation(sync_point, static_cast<mfxU32>(end - now));
+            if (m_session.TakeFailure() || !picture) return MFX_ERR_UNKNOWN;
+            if (status == MFX_WRN_IN_EXECUTION) return MFX_ERR_DEVICE_FAILED;
+            if (status < MFX_ERR_NONE) return status;
+            OnFrameDecoded(*picture, time_stamp);
+        } else if (status == MFX_ERR_NONE) {
+            return MFX_ERR_UNKNOWN;
+        } else {
+            KivLogThis(3, "CKivIntelHWDecode::DecodeFrame warn reported by hw status = ", status);
+            if (!taken) WaitAMillisecond();
+        }
+    }
+    return MFX_ERR_DEVICE_FAILED;
+}
+
+KivResult CKivIntelHWDecode::OnFrameDecoded(const mfxFrameSurface1& surface, uint32_t time_stamp) {
+    const mfxFrameInfo& info = surface.Info;
+    if (info.FourCC != MFX_FOURCC_NV12) {
+        KivLogThis(1, "CKivIntelHWDecode::OnFrameDecoded DecodeType should be NV12");
+        return ZEL_E_FAIL;
+    }
+    const uint32_t pitch = surface.Data.Pitch;
+    const KivPictureView whole{
+        zel::ZelNV12, pitch, info.Height, {surface.Data.Y, surface.Data.UV}, {pitch, pitch}};
+    if (info.CropX + info.CropW > pitch || info.CropY + info.CropH > info.Height) return ZEL_E_FAIL;
+    KivLogThis(3, "CKivIntelHWDecode::OnFrameDecoded success.");
+    return m_sink.OnDecoded(KivCutPicture(whole, info.CropX, info.CropY, info.CropW, info.CropH), time_stamp);
+}
+
+std::shared_ptr<IKivHWDecoder> CreateKivIntelHWDecode(IKivHWDecoderSink& sink) {
+    auto decoder = std::make_shared<CKivIntelHWDecode>(sink);
+    return decoder->Init() == ZEL_S_OK ? decoder : nullptr;
+}
+
+}  // namespace torva

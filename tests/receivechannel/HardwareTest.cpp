@@ -1,0 +1,180 @@
+#include <thread>
+
+#include "FedStream.h"
+#include "HostMediaCodec.h"
+#include "LoopCall.h"
+#include "SeiUnit.h"
+
+// Channels whose pictures come from a hardware decoder of the host's, on threads of its own.
+namespace kivtest {
+namespace {
+
+constexpr uint32_t kH264 = 1 << KIV_CODEC_H264;
+
+void AllowHardware(CKivVideoListenChannel& channel, uint32_t codecs = kH264) {
+    const uint8_t on = 1;
+    channel.SetOption(ListenChannelOption_ExternalDecoder, &on);
+    channel.SetOption(ListenChannelOption_HardwareDecoderSupports, &codecs);
+}
+
+uint32_t GetWareType(CKivVideoListenChannel& channel) {
+    uint32_t ware_type = ~0u;
+    channel.GetOption(ListenChannelOption_DecoderWareType, &ware_type);
+    return ware_type;
+}
+
+TEST(HardwareChannel, FollowsItsHostAndTheStream) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    call.receiver->SetVid(5);
+    AllowHardware(*call.receiver);
+    call.csi = 4;
+    call.Start(300000);
+    call.Steps(20);
+    EXPECT_EQ(GetWareType(*call.receiver), 1u);
+    EXPECT_GT(call.shown->Count(), 10u);
+    EXPECT_EQ(host.Take(), (std::vector<std::string>{"sink", "sets 320x180 1"}));
+
+    // The decoder is never fed again once it fails, but asked to begin anew with each key frame.
+    const auto steps_without_pictures = [&](int count) {
+        const size_t before = call.shown->Count();
+        call.Steps(count);
+        EXPECT_EQ(call.shown->Count(), before);
+    };
+    call.heard.Take();
+    host.fails = true;
+    steps_without_pictures(40);
+    EXPECT_GT(call.heard.Count("event " + std::to_string(ZEL_E_VIDEO_DECODED_ONLY)), 30);
+    EXPECT_GT(call.heard.Count("key"), 1);
+
+    const auto expect_pictures = [&](uint32_t ware_type) {
+        const size_t before = call.shown->Count();
+        call.Steps(30);
+        EXPECT_GT(call.shown->Count(), before + 5);
+        EXPECT_EQ(GetWareType(*call.receiver), ware_type);
+    };
+    const uint32_t none = 0;
+    call.receiver->SetOption(ListenChannelOption_HardwareDecoderSupports, &none);
+    expect_pictures(0);
+    host.fails = false;
+    AllowHardware(*call.receiver);
+    expect_pictures(1);
+    call.csi = 6;  // another source
+    expect_pictures(1);
+}
+
+// What the stream says of a picture's views goes to the decoder with that picture.
+TEST(HardwareChannel, TellsItsDecoderOfViews) {
+    const KivTestScope scope;
+    HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
+    const FedStream stream(160, 90, 3);
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    AllowHardware(*channel);
+    channel->Start();
+    for (uint32_t i = 0; i < 3; ++i) {
+        if (i == 1) {
+            Bytes sei, payload(40);
+            payload[3] = 9;  // the control id
+            ASSERT_EQ(metadata2Nal(sei, SEI_VIEW_INFO, payload), 0);
+            KivEncodedUnit unit{};
+            unit.codec = KIV_RTP_H264;
+            unit.rtp_time_stamp = (100 + i * 33) * 90;
+            unit.data = sei.data() + 4;
+            unit.length = static_cast<uint32_t>(sei.size() - 4);
+            const uint16_t number = 100;
+            EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
+        }
+        EXPECT_EQ(stream.Feed(*channel, i, 100 + i * 33, static_cast<uint16_t>(i)), ZEL_S_OK);
+    }
+    const std::vector<std::string> notes = host.Take();
+    ASSERT_EQ(notes.size(), 3u);
+    EXPECT_TRUE(notes[2].starts_with("info ") && notes[2].ends_with(" 9")) << notes[2];
+}
+
+// A decoder that begins anew doesn't lose its place to nobody.
+TEST(HardwareChannel, KeepsItsPlaceWhenAllAreTaken) {
+    const KivTestScope scope;
+    HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
+    const FedStream stream(160, 90, 1);
+    std::vector<KivPtr<CKivVideoListenChannel>> channels;
+    const auto feed = [&](CKivVideoListenChannel& channel, uint16_t number) {
+        stream.Feed(channel, 0, 100 + number * 33u, number);
+        return GetWareType(channel);
+    };
+    for (uint32_t i = 0; i < 26; ++i) {
+        const auto channel = channels.emplace_back(MakeListenChannel(0, KIV_CODEC_H264, i));
+        AllowHardware(*channel);
+        channel->Start();
+        EXPECT_EQ(feed(*channel, 1), i < 25);
+    }
+    channels[3]->ResetDecoderState();
+    EXPECT_EQ(feed(*channels[3], 2), 1u);
+}
+
+// Consumers do on the decoder's own threads whatever they like, up to giving back the channel, while the host
+// changes decoders and the stream goes on.
+TEST(HardwareChannel, StandsPicturesFromTheHostsThreads) {
+    const KivTestScope scope;
+    const FedStream stream(160, 90, 10);
+    HostMediaCodecs codecs;
+    codecs.asks_for_key_frames = true;
+    struct Host {
+        KivPtr<CKivVideoListenChannel> Get() {
+            const std::lock_guard guard(lock);
+            return channel;
+        }
+
+        ListenRecorder heard;
+        std::atomic<int> pictures{0};
+        std::atomic<bool> stack_ended{false}, ended{false};
+        std::mutex lock;
+        KivPtr<CKivVideoListenChannel> channel;  // guarded by it
+    };
+    std::vector<std::unique_ptr<Host>> hosts;  // outlive the calls in which their channels end
+    for (int round = 0; round < 16; ++round) {
+        SCOPED_TRACE(round);
+        Host& host = *hosts.emplace_back(std::make_unique<Host>());
+        host.channel = MakeListenChannel();
+        const KivPtr<PictureRecorder> shown(new PictureRecorder);
+        const bool is_last = round % 2;  // the consumer's reference
+        shown->on_picture = [&host, round, is_last](IKivVideoSample*) {
+            const KivPtr<CKivVideoListenChannel> channel = host.Get();
+            if (!channel) return;
+            const int picture = ++host.pictures;
+            if (picture % 4 == 0) AllowHardware(*channel, picture % 16 == 8 ? 0 : kH264);
+            KivListenStatistics statistics;
+            uint32_t mode = 1;
+            channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
+            if (picture == 5) MakeListenChannel(1, KIV_CODEC_H264, 7)->Start();
+            if (picture != 24) return;
+            if (round / 2 % 3 == 1) channel->Stop();
+            if (round / 2 % 3 == 2) channel->DetachInterface(KIV_INTERFACE_DECODER);
+            while (is_last && !host.stack_ended) std::this_thread::yield();
+            const std::lock_guard guard(host.lock);
+            host.channel.Reset();
+            host.ended = true;
+        };
+        KivPtr<CKivVideoListenChannel> stack = host.channel;
+        const uint32_t on = 1;
+        stack->SetParams(KIV_ENABLE_SUPERRES_1PT5, &on, nullptr, 0);
+        stack->SetNotifySink(&host.heard);
+        stack->AppendVideoDeliverer(shown.Get());
+        AllowHardware(*stack);
+        ASSERT_EQ(stack->Start(), ZEL_S_OK);
+        for (uint16_t i = 0; i < 4000 && host.pictures < 24; ++i) {
+            stream.Feed(*stack, i, 100 + i * 33, i);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        ASSERT_GE(host.pictures, 24);
+        if (is_last) stack.Reset();
+        host.stack_ended = true;
+        while (!host.ended) std::this_thread::yield();
+    }
+    codecs.WaitForEnd();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
+}  // namespace
+}  // namespace kivtest
