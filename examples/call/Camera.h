@@ -9,8 +9,8 @@
 // Somebody who talks in front of a patterned wall.
 class Camera final : public PictureSource {
 public:
-    explicit Camera(uint8_t shirt)
-        : PictureSource(torva::KIV_SOURCE_VIDEO), m_shirt(shirt), m_wall(kWallWidth * kHeight) {
+    explicit Camera(uint8_t shirt, uint8_t owner = 0)
+        : PictureSource(torva::KIV_SOURCE_VIDEO, owner), m_shirt(shirt), m_wall(kWallWidth * kHeight) {
         for (uint32_t i = 0; i < m_wall.size(); ++i) {
             const uint32_t x = i % kWallWidth, y = i / kWallWidth;
             const double pattern = std::sin(x / 19.0) * std::sin(y / 23.0) + std::sin((x + y) / 5.0) / 4;
@@ -26,6 +26,7 @@ private:
         DrawWall(static_cast<uint32_t>(kPan / 2 * (1 + std::sin(time / 2))));
         const int x = 640 + static_cast<int>(60 * std::sin(time)),
                   y = 330 + static_cast<int>(12 * std::sin(time * 3));
+        DrawEllipse((640 + x) / 2, 500, 55, 90, {150, 110, 148});
         DrawEllipse(640, 760, 330, 230, {90, m_shirt, static_cast<uint8_t>(255 - m_shirt)});
         DrawEllipse(x, y - 30, 135, 170, {50, 118, 138});
         DrawEllipse(x, y, 115, 150, {175, 108, 150});

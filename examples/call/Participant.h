@@ -2,13 +2,9 @@
 
 #include <atomic>
 #include <mutex>
-#include <stdexcept>
 
-#include "IKivVideoProcessing.h"
-#include "IKivVideoProvider.h"
-#include "KivClient.h"
-#include "PictureSource.h"
-#include "RtpLink.h"
+#include "ListenEvents.h"
+#include "MediaChannels.h"
 #include "VideoWindow.h"
 
 // Reads the numbers of the pictures that come from the other side.
@@ -32,11 +28,11 @@ public:
     KivResult DeliverRawImage(const torva::VideoRawDataPack*) override { return ZEL_E_NOTIMPL; }
     // On the engine's decode thread.
     KivResult DeliverImage(torva::IKivVideoSample* sample) override {
+        const std::optional<PictureMark> mark = PictureMark::Read(*sample);
+        if (!mark) return ZEL_S_OK;  // it has errors
         const uint64_t now = m_now, newest_possible = now * PictureSource::kFrameRate / 1000;
-        const uint64_t number =
-            newest_possible - static_cast<uint16_t>(newest_possible - PictureSource::ReadNumber(*sample));
+        const uint64_t number = newest_possible - static_cast<uint16_t>(newest_possible - mark->number);
         const std::lock_guard lock(m_mutex);
-        // A picture with errors may show an old number.
         if (number > newest_possible || number <= m_seen.newest) return ZEL_S_OK;
         m_seen.newest = number;
         m_seen.delays_ms += now - number * 1000 / PictureSource::kFrameRate;
@@ -55,32 +51,23 @@ private:
 
 // One side of a call of two: an engine, what it shows, a window, and what a host does between them. Times are
 // in milliseconds since the call began.
-class Participant final : private torva::IKivVideoListenChannelNotifySink {
+class Participant final : private ListenEvents {
 public:
     // `sees`: what the other side shows.
     Participant(PictureSource& shows, torva::KivVideoSourceType sees, const KivPtr<RtpLink>& outgoing,
                 const KivPtr<RtpLink>& incoming)
         : m_shows(shows), m_outgoing(outgoing), m_incoming(incoming) {
         Check(TorvaKivCreateEngine(m_engine.Out()));
-        Check(m_engine->CreateVideoSourceChannel(kSendId, 0, m_shows.GetType(), nullptr, m_source.Out()));
-        m_way_out = m_source;
-        torva::KivSourceInfo info{m_shows.GetType(), PictureSource::kWidth, PictureSource::kHeight,
-                                  PictureSource::kFrameRate};
-        Check(m_source->SetParams(torva::KIV_SOURCE_INFO, nullptr, &info, sizeof(info)));
-        const uint32_t largest_unit = RtpLink::kPacketSize;
-        Check(m_source->SetParams(torva::KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0));
-        torva::KivUplinkStat uplink{};
-        uplink.bandwidth = 4'000'000;  // as the RTP stack measures it
-        Check(m_source->UpdateUpLinkStat(&uplink, 0));
-        Check(m_source->SetRTPChannel(outgoing.Get()));
-        if (m_shows.GetType() == torva::KIV_SOURCE_VIDEO) ProcessPictures();
+        m_source = OpenSourceChannel(*m_engine, kSendId, m_shows.GetType(), *m_outgoing);
+        ReportBandwidth(*m_source, 4'000'000);
+        if (m_shows.GetType() == torva::KIV_SOURCE_VIDEO) {
+            m_way_out = OpenPipeline(*m_source);
+        } else {
+            m_way_out = m_source;
+        }
         Check(m_source->StartSend());
 
-        Check(m_engine->CreateVideoListenChannel(kReceiveId, kDecodeOnThreads, zel::ZelI420,
-                                                 torva::KIV_CODEC_H264, 0, nullptr, m_listener.Out()));
-        const uint32_t screen = sees == torva::KIV_SOURCE_SHARE;
-        Check(m_listener->SetParams(torva::KIV_IS_APPLICATION_SHARING, &screen, nullptr, 0));
-        Check(m_listener->SetNotifySink(this));
+        m_listener = OpenListenChannel(*m_engine, kReceiveId, sees, *this);
         Check(m_listener->AppendVideoDeliverer(m_window.GetRenderer()));
         Check(m_listener->AppendVideoDeliverer(m_viewer.Get()));
         Check(m_listener->SetRTPChannel(incoming.Get()));
@@ -94,14 +81,7 @@ public:
         torva::KivSubscribedStreams streams{};
         streams.uNumStreams = 1;
         torva::KivVideoEncCapability& viewer = streams.stStream[0];
-        viewer.uProfileLevelID = 66 << 16 | 31;  // H.264 baseline profile, level 3.1
-        viewer.uMaxFS = (width + 15) / 16 * ((height + 15) / 16);
-        viewer.uMaxFPS = PictureSource::kFrameRate;
-        viewer.uMaxMBPS = viewer.uMaxFS * viewer.uMaxFPS;
-        viewer.uMaxBitRate = width * height * 4;
-        viewer.level = 8;  // AV1 level 4.0
-        viewer.maxPicSize = width * height;
-        viewer.MaxDecodeRate = uint64_t{viewer.maxPicSize} * viewer.uMaxFPS;
+        viewer = DescribeWindow(width, height);
         viewer.aVids[0] = m_outgoing->GetVid();
         viewer.uNumVids = 1;
         Check(m_source->SetParams(torva::KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &streams, sizeof(streams)));
@@ -131,43 +111,12 @@ public:
     VideoWindow& GetWindow() { return m_window; }
 
 private:
-    static constexpr uint32_t kSendId = 1, kReceiveId = 2, kDecodeOnThreads = 1;
+    static constexpr uint32_t kSendId = 1, kReceiveId = 2;
 
-    static void Check(KivResult result) {
-        if (result != ZEL_S_OK) throw std::runtime_error("the engine refused a call; its log says why");
-    }
-    // A camera's pictures pass a pipeline on their way to the send channel. It makes dark rooms brighter.
-    void ProcessPictures() {
-        KivPtr<torva::IKivVideoProcessing> pipeline;
-        Check(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, pipeline.Out(), false));
-        torva::KivVideoProcessParams params;
-        params.output = {
-            zel::ZelI420, PictureSource::kWidth, PictureSource::kHeight, PictureSource::kFrameRate, 0, 0, 0};
-        params.resize_method = torva::KIV_RESIZE_CROP;
-        Check(pipeline->SetProcessParams(&params));
-        const uint32_t automatic = 1;
-        Check(pipeline->SetOption(torva::KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, &automatic,
-                                  sizeof(automatic)));
-        Check(KivQuery<torva::IKivVideoProvider>(pipeline.Get())->AppendVideoDeliverer(m_source.Get()));
-        m_way_out = pipeline;
-    }
-    // What the engine tells of the incoming stream. A call of two needs only the first.
     KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t*) override {
         m_incoming->RequestKeyFrame(rtp_time_stamp);
         return ZEL_S_OK;
     }
-    KivResult OnRenderBlocked(uint32_t, bool, uint32_t) override { return ZEL_S_OK; }
-    KivResult OnParsedNalUnit(const torva::KivVideoFormat*, const uint8_t*, uint32_t, uint8_t,
-                              uint32_t) override {
-        return ZEL_S_OK;
-    }
-    KivResult OnRenderIndication(uint32_t) override { return ZEL_S_OK; }
-    KivResult OnStreamNotify(uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
-    KivResult OnKeyFrameRequestTimeout() override { return ZEL_S_OK; }
-    KivResult OnOcrResult(uint32_t, int32_t, uint32_t, const torva::KivOcrRecord*) override { return ZEL_S_OK; }
-    KivResult OnChannelEvent(uint32_t, uint32_t) override { return ZEL_S_OK; }
-    KivResult OnVideoOverlapShareFramePos(const int32_t*, const int32_t*) override { return ZEL_S_OK; }
-    KivResult OnDetectFlickering(bool, uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
 
     PictureSource& m_shows;
     uint64_t m_number = 0;

@@ -3,14 +3,15 @@
 #include <cstring>
 
 #include "KivClient.h"
+#include "PictureMark.h"
 
-// Where a participant's pictures come from: a camera or a screen. Sixteen black or white fields along a
-// picture's upper edge hold its number, by which the other side knows it. They survive coding and scaling.
+// Where a participant's pictures come from: a camera or a screen. Each has a mark with its number, by which the
+// other side knows it.
 class PictureSource {
 public:
     static constexpr uint32_t kWidth = 1280, kHeight = 720, kFrameRate = 30;
 
-    explicit PictureSource(torva::KivVideoSourceType type) : m_type(type) {
+    explicit PictureSource(torva::KivVideoSourceType type, uint8_t owner = 0) : m_type(type), m_owner(owner) {
         torva::CreateVideoSampleAllocator(64, m_pool.Out());
     }
     virtual ~PictureSource() = default;
@@ -29,24 +30,9 @@ public:
             sample->GetPlaneStride(&m_strides[i], i);
         }
         Draw(number);
-        DrawNumber(number);
+        DrawMark(number);
         ++m_taken;
         return sample;
-    }
-
-    static uint16_t ReadNumber(torva::IKivVideoSample& sample) {
-        torva::KivVideoFormat format;
-        uint8_t* luma = nullptr;
-        uint32_t stride = 0;
-        sample.GetVideoFormat(&format);
-        sample.GetPlanePointer(&luma, 0);
-        sample.GetPlaneStride(&stride, 0);
-        const uint32_t field = GetFieldSize(format.width);
-        uint32_t number = 0;
-        for (uint32_t i = 0; i < kNumberFields; ++i) {
-            number |= uint32_t{luma[field / 2 * stride + i * field + field / 2] > 125} << i;
-        }
-        return static_cast<uint16_t>(number);
     }
 
 protected:
@@ -68,18 +54,17 @@ protected:
     }
 
 private:
-    static constexpr uint32_t kNumberFields = 16;
-    static uint32_t GetFieldSize(uint32_t picture_width) { return picture_width / 40; }
-
-    void DrawNumber(uint64_t number) {
+    void DrawMark(uint64_t number) {
         constexpr Color kBlack{16, 128, 128}, kWhite{235, 128, 128};
-        const uint32_t field = GetFieldSize(kWidth);
-        for (uint32_t i = 0; i < kNumberFields; ++i) {
-            Fill(i * field, 0, field, field, number >> i & 1 ? kWhite : kBlack);
-        }
+        const uint32_t size = PictureMark::GetFieldSize(kWidth);
+        const PictureMark mark{m_owner, static_cast<uint16_t>(number)};
+        mark.ForEachField(kWidth, kHeight, [&](uint32_t left, uint32_t top, bool white) {
+            Fill(left, top, size, size, white ? kWhite : kBlack);
+        });
     }
 
     const torva::KivVideoSourceType m_type;
+    const uint8_t m_owner;
     uint32_t m_taken = 0;
     KivPtr<torva::IKivVideoSampleAllocator> m_pool;
     uint8_t* m_planes[3]{};  // of the picture being drawn

@@ -27,7 +27,9 @@ public:
     struct Traffic {  // since the link exists
         uint64_t packets = 0;
         uint64_t lost = 0;
-        uint64_t bytes = 0;  // of all units
+        uint64_t bytes = 0;                        // of all units
+        uint64_t last_sent = 0, last_arrived = 0;  // units; when
+        uint32_t requests = 0;                     // for key frames
     };
     struct KeyFrameRequest {
         uint64_t due;
@@ -59,6 +61,8 @@ public:
     // For the hosts: the receiver's asks, the sender's passes on to ForceKeyFrame what has arrived.
     void RequestKeyFrame(uint32_t rtp_time_stamp) {
         const std::lock_guard lock(m_mutex);
+        if (m_line.loss >= 1) return;  // nothing comes through, either way
+        ++m_traffic.requests;
         m_requests.push_back({m_now + m_line.delay_ms, m_resolution_idx, rtp_time_stamp});
     }
     std::optional<KeyFrameRequest> TakeKeyFrameRequest(uint64_t now) {
@@ -84,6 +88,7 @@ public:
         }
         m_resolution_idx = sent->resolution_idx;
         m_traffic.bytes += sent->length;
+        m_traffic.last_sent = m_now;
         const uint64_t position = m_sent++;
         const std::optional<uint32_t> time = Travel(sent->length);
         if (!time) return ZEL_S_OK;
@@ -145,6 +150,7 @@ private:
         const uint32_t patience = first->first == m_next ? 0 : m_line.jitter_ms;
         if (first->second.arrival + patience > now) return std::nullopt;
         m_next = first->first + 1;
+        m_traffic.last_arrived = now;
         return std::move(m_units.extract(first).mapped());
     }
 

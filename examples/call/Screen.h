@@ -10,8 +10,9 @@
 // scrolls on. In between the page is at rest.
 class Screen final : public PictureSource {
 public:
-    Screen() : PictureSource(torva::KIV_SOURCE_SHARE) {}
+    explicit Screen(uint8_t owner = 0) : PictureSource(torva::KIV_SOURCE_SHARE, owner) {}
     uint32_t GetLongestPause() const override { return 1000; }
+    void Refresh() { m_shown = kNothing; }  // a picture comes at once, also at rest
 
 private:
     struct View {
@@ -21,7 +22,7 @@ private:
     };
     static constexpr uint64_t kPeriod = 10 * kFrameRate, kScrollBegins = 8 * kFrameRate;
     static constexpr uint64_t kLinesPerScroll = 5;
-    static constexpr uint32_t kLines = 22, kLineHeight = 30, kTop = 46, kLeft = 18;
+    static constexpr uint32_t kLines = 22, kLineHeight = 29, kTop = 12, kLeft = 18;
     static constexpr uint32_t kPoint = 3;  // of a letter, in pixels
 
     static std::string_view GetLine(uint64_t line) { return kText[line % std::size(kText)]; }
@@ -64,6 +65,7 @@ private:
         "them, he keeps the last good one until a key frame has arrived.",
     };
 
-    View m_shown{~0ull, 0};
+    static constexpr View kNothing{~0ull, 0};
+    View m_shown = kNothing;
     uint64_t m_number = 0;
 };

@@ -138,13 +138,12 @@ HRESULT CDevice::Show(const char* call, const RECT* source, const RECT* target) 
     if (FAILED(state) || state == S_PRESENT_OCCLUDED) return state;
     if (m_in_scene || !IsInside(source, m_back_buffer->description)) return Refuse(call);
     if (!KivIsDrawing()) return state;
-    std::vector<uint32_t> pixels = m_back_buffer->Read();
-    const KivCanvas picture = GetCanvas(pixels, m_back_buffer->description);
+    const CArgbPixels picture(*m_back_buffer);
     const bool copies = m_parameters.SwapEffect == D3DSWAPEFFECT_COPY;
     const RECT shown = GetPart(copies ? source : nullptr, m_back_buffer->description);
     KivDrawOnWindow(m_parameters.hDeviceWindow, [&](const KivCanvas& window) {
         const KivArea place = copies && target ? ToArea(*target) : ToArea({0, 0, window.width, window.height});
-        KivDraw(window, place, picture, ToArea(shown), {});
+        KivDraw(window, place, picture.GetCanvas(), ToArea(shown), {});
     });
     return state;
 }
@@ -254,13 +253,13 @@ HRESULT CDevice::StretchRect(IDirect3DSurface9* source, const RECT* source_part,
         !IsInside(source_part, from->description) || !IsInside(target_part, to->description))
         return Refuse("StretchRect");
     if (!KivIsDrawing()) return S_OK;
-    std::vector<uint32_t> read = from->Read(), drawn = to->Read();
+    const CArgbPixels read(*from), drawn(*to);
     const RECT part = GetPart(source_part, from->description);
-    const KivCanvas picture = GetCanvas(read, from->description).Cut(part);
-    KivDraw(GetCanvas(drawn, to->description), ToArea(GetPart(target_part, to->description)), picture,
+    const KivCanvas picture = read.GetCanvas().Cut(part);
+    KivDraw(drawn.GetCanvas(), ToArea(GetPart(target_part, to->description)), picture,
             ToArea({0, 0, picture.width, picture.height}),
             {.filter = filter == D3DTEXF_LINEAR ? KivFilter::kLinear : KivFilter::kPoint});
-    to->Write(drawn);
+    drawn.Keep();
     return S_OK;
 }
 
@@ -269,9 +268,9 @@ HRESULT CDevice::ColorFill(IDirect3DSurface9* surface, const RECT* part, D3DCOLO
     const auto& pixels = GetPixels(surface);
     if (!IsTarget(*pixels) || !IsInside(part, pixels->description)) return Refuse("ColorFill");
     if (!KivIsDrawing()) return S_OK;
-    std::vector<uint32_t> drawn = pixels->Read();
-    KivFill(GetCanvas(drawn, pixels->description).Cut(GetPart(part, pixels->description)), color);
-    pixels->Write(drawn);
+    const CArgbPixels drawn(*pixels);
+    KivFill(drawn.GetCanvas().Cut(GetPart(part, pixels->description)), color);
+    drawn.Keep();
     return S_OK;
 }
 
@@ -336,7 +335,7 @@ HRESULT CDevice::DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, const void* 
         m_texture->description.Pool != D3DPOOL_DEFAULT || m_render_states[D3DRS_CULLMODE] != D3DCULL_NONE)
         return Refuse("DrawPrimitiveUP");
     if (!KivIsDrawing()) return S_OK;
-    std::vector<uint32_t> read = m_texture->Read(), drawn = m_target->Read();
+    const CArgbPixels read(*m_texture), drawn(*m_target);
     const auto width = static_cast<float>(m_texture->description.Width),
                height = static_cast<float>(m_texture->description.Height);
     const Vertex &first = corners[0], &last = corners[3];
@@ -345,14 +344,12 @@ HRESULT CDevice::DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, const void* 
     const bool clamps = m_sampler_states[D3DSAMP_ADDRESSU] == D3DTADDRESS_CLAMP &&
                         m_sampler_states[D3DSAMP_ADDRESSV] == D3DTADDRESS_CLAMP;
     // Pixels have their centres at whole numbers here.
-    KivDraw(GetCanvas(drawn, m_target->description),
-            {first.x + 0.5f, first.y + 0.5f, last.x + 0.5f, last.y + 0.5f},
-            GetCanvas(read, m_texture->description),
+    KivDraw(drawn.GetCanvas(), {first.x + 0.5f, first.y + 0.5f, last.x + 0.5f, last.y + 0.5f}, read.GetCanvas(),
             {first.u * width, first.v * height, last.u * width, last.v * height},
             {.filter = is_linear ? KivFilter::kLinear : KivFilter::kPoint,
              .edge = clamps ? KivEdge::kClamp : KivEdge::kRepeat,
              .blend = blends ? KivBlend::kPremultiplied : KivBlend::kNone});
-    m_target->Write(drawn);
+    drawn.Keep();
     return S_OK;
 }
 

@@ -117,54 +117,58 @@ CPixels::CPixels(const D3DSURFACE_DESC& made_as, bool is_lockable, const void* m
       pitch((made_as.Width * std::max(GetBytes(made_as.Format), 2u) + 32 + 63) / 64 * 64),
       rows(size_t{pitch} * (made_as.Height + (IsRgbFormat(made_as.Format) ? 0 : made_as.Height + 48))) {}
 
-std::vector<uint32_t> CPixels::Read() const {
-    const uint32_t width = description.Width, height = description.Height;
-    std::vector<uint32_t> pixels(size_t{width} * height);
-    const D3DFORMAT format = description.Format;
-    const uint32_t bytes = GetBytes(format);
-    const YuvLayout yuv = GetLayout(format, pitch, height);
-    uint32_t* out = pixels.data();
-    for (uint32_t y = 0; y < height; y++, out += width) {
-        const uint8_t* const row = rows.data() + size_t{pitch} * y;
-        if (bytes == 4) {  // most of them, in calls that last
-            std::memcpy(out, row, size_t{4} * width);
-            for (uint32_t x = 0; x < width && format == D3DFMT_X8R8G8B8; x++) out[x] |= 0xFF000000;
-            continue;
-        }
-        if (IsRgbFormat(format)) {
-            for (uint32_t x = 0; x < width; x++) out[x] = LoadRgb(format, row + size_t{bytes} * x);
-            continue;
-        }
-        const uint8_t* const colors = rows.data() + yuv.chroma_pitch * (y / yuv.rows_per_color);
-        for (uint32_t x = 0; x < width; x++) {
-            const size_t color = yuv.chroma_step * (x / 2);
-            out[x] = ToRgb(row[yuv.y + yuv.luma_step * x], colors[yuv.u + color], colors[yuv.v + color]);
-        }
-    }
-    return pixels;
-}
-
-void CPixels::Write(const std::vector<uint32_t>& pixels) {
-    const uint32_t width = description.Width, bytes = GetBytes(description.Format);
-    for (uint32_t y = 0; y < description.Height; y++) {
-        const uint32_t* const from = pixels.data() + size_t{width} * y;
-        uint8_t* const row = rows.data() + size_t{pitch} * y;
-        if (bytes == 4) {
-            std::memcpy(row, from, size_t{4} * width);
-            continue;
-        }
-        for (uint32_t x = 0; x < width; x++) StoreRgb(description.Format, row + size_t{bytes} * x, from[x]);
-    }
-}
-
 KivCanvas CPixels::GetCanvas() {
     return {rows.data(), static_cast<ptrdiff_t>(pitch), static_cast<int32_t>(description.Width),
             static_cast<int32_t>(description.Height), GetBytes(description.Format) * 8};
 }
 
-KivCanvas GetCanvas(std::vector<uint32_t>& pixels, const D3DSURFACE_DESC& description) {
-    return {reinterpret_cast<uint8_t*>(pixels.data()), ptrdiff_t{4} * description.Width,
-            static_cast<int32_t>(description.Width), static_cast<int32_t>(description.Height)};
+CArgbPixels::CArgbPixels(CPixels& pixels) : m_pixels(pixels) {
+    const D3DFORMAT format = pixels.description.Format;
+    const uint32_t width = pixels.description.Width, height = pixels.description.Height;
+    if (GetBytes(format) != 4) {
+        pixels.argb.resize(size_t{width} * height);
+        m_canvas = {reinterpret_cast<uint8_t*>(pixels.argb.data()), ptrdiff_t{4} * width,
+                    static_cast<int32_t>(width), static_cast<int32_t>(height)};
+        Read();
+        return;
+    }
+    m_canvas = pixels.GetCanvas();
+    if (format != D3DFMT_X8R8G8B8) return;
+    for (uint32_t y = 0; y < height; y++) {
+        auto* const row = reinterpret_cast<uint32_t*>(pixels.rows.data() + size_t{pixels.pitch} * y);
+        for (uint32_t x = 0; x < width; x++) row[x] |= 0xFF000000;
+    }
+}
+
+void CArgbPixels::Read() {
+    const D3DSURFACE_DESC& description = m_pixels.description;
+    const uint32_t bytes = GetBytes(description.Format);
+    const YuvLayout yuv = GetLayout(description.Format, m_pixels.pitch, description.Height);
+    uint32_t* out = m_pixels.argb.data();
+    for (uint32_t y = 0; y < description.Height; y++, out += description.Width) {
+        const uint8_t* const row = m_pixels.rows.data() + size_t{m_pixels.pitch} * y;
+        if (IsRgbFormat(description.Format)) {
+            for (uint32_t x = 0; x < description.Width; x++)
+                out[x] = LoadRgb(description.Format, row + size_t{bytes} * x);
+            continue;
+        }
+        const uint8_t* const colors = m_pixels.rows.data() + yuv.chroma_pitch * (y / yuv.rows_per_color);
+        for (uint32_t x = 0; x < description.Width; x++) {
+            const size_t color = yuv.chroma_step * (x / 2);
+            out[x] = ToRgb(row[yuv.y + yuv.luma_step * x], colors[yuv.u + color], colors[yuv.v + color]);
+        }
+    }
+}
+
+void CArgbPixels::Keep() const {
+    const D3DSURFACE_DESC& description = m_pixels.description;
+    if (GetBytes(description.Format) == 4) return;  // they were there already
+    const uint32_t* from = m_pixels.argb.data();
+    for (uint32_t y = 0; y < description.Height; y++) {
+        uint8_t* out = m_pixels.rows.data() + size_t{m_pixels.pitch} * y;
+        for (uint32_t x = 0; x < description.Width; x++, out += GetBytes(description.Format))
+            StoreRgb(description.Format, out, *from++);
+    }
 }
 
 }  // namespace Direct3D9

@@ -12,10 +12,7 @@ namespace Direct3D9 {
 struct CPixels {
     CPixels(const D3DSURFACE_DESC& made_as, bool is_lockable, const void* maker);
 
-    // As rows of 0xAARRGGBB without gaps, whatever the format is.
-    std::vector<uint32_t> Read() const;
-    void Write(const std::vector<uint32_t>& pixels);  // RGB formats only
-    KivCanvas GetCanvas();                            // for GDI, which takes 24 and 32 bits
+    KivCanvas GetCanvas();  // for GDI, which takes 24 and 32 bits
 
     KivDrawingObject counted;
     const D3DSURFACE_DESC description;
@@ -23,10 +20,23 @@ struct CPixels {
     const void* const device;
     const uint32_t pitch;
     std::vector<uint8_t> rows;
+    std::vector<uint32_t> argb;  // room for CArgbPixels, which is needed for each picture
     bool locked = false;
 };
 
-KivCanvas GetCanvas(std::vector<uint32_t>& pixels, const D3DSURFACE_DESC& description);
+// A surface's pixels as rows of 0xAARRGGBB: in its own memory where they lie there like that, else as a copy.
+class CArgbPixels {
+public:
+    explicit CArgbPixels(CPixels& pixels);
+    const KivCanvas& GetCanvas() const { return m_canvas; }
+    void Keep() const;  // what was drawn on them; RGB formats only
+
+private:
+    void Read();
+
+    CPixels& m_pixels;
+    KivCanvas m_canvas;
+};
 
 bool IsRgbFormat(D3DFORMAT format);
 D3DFORMAT ToFormat(const std::string& letters);
