@@ -502,7 +502,7 @@ KivResult CKivVideoSourceChannel::SetParams(uint32_t id, const uint32_t* value, 
 KivResult CKivVideoSourceChannel::GetParams(uint32_t id, uint32_t* value, void* record, uint32_t length) {
     if (id == KIV_HARDWARE_ACCELERATOR) {
         if (!value) return ZEL_E_INVALIDARG;
-        *value = m_encoder.DecideCodecXWareType().bHW;
+        *value = m_encoder.DecideCodecXWareType().bHW && !m_statistics.IsSoftwareAtWork();
         return ZEL_S_OK;
     }
     Params params{*this};

@@ -238,6 +238,11 @@ void CSendStatistics::OnStreamsChanged(const KivEncodeParam& before, const KivEn
     });
 }
 
+bool CSendStatistics::IsSoftwareAtWork() {
+    const std::lock_guard lock(m_mutex);
+    return m_frames != 0 && std::ranges::none_of(m_streams, &VideoStreamStat::hardware_encoded);
+}
+
 void CSendStatistics::Reset() {
     m_delivered = m_input = 0;
     m_input_fps = m_delivered_fps = 0;

@@ -98,6 +98,9 @@ public:
     // All streams are coded fast, and pictures come in no more often than they should.
     void ReportQualityStreak(uint32_t input_fps, uint32_t max_fps);
 
+    // Pictures were coded, and none by a graphics adapter, whose driver may have refused to start.
+    bool IsSoftwareAtWork();
+
     KivResult GetMetricsCommon(char* buffer, uint32_t size);
 
     // The store's record of the call, made for the identity that the host set. Any thread may tell it

@@ -11,10 +11,13 @@
 #include <thread>
 
 #include "Camera.h"
+#include "KivHardware.h"
 #include "LiveCamera.h"
 #include "Participant.h"
 #include "Screen.h"
 #include "ZelConfigHelper.h"
+
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -24,6 +27,7 @@ struct Options {
     bool av1 = false;
     bool share = false;
     bool hang_up = false;
+    const char* graphics = nullptr;  // the runtime of this machine's adapter
     std::string folder = ".";
 };
 
@@ -44,6 +48,11 @@ bool Read(int count, char** texts, Options& options) {
             options.seconds = static_cast<uint32_t>(std::atoi(value));
         } else if (name == "--loss") {
             options.loss = std::atof(value) / 100;
+        } else if (name == "--hardware") {
+            options.graphics = value == "intel"sv ? "libmfxhw64.dll"
+                               : value == "amd"sv ? "amfrt64.dll"
+                                                  : nullptr;
+            if (!options.graphics) return false;
         } else if (name == "--folder") {
             options.folder = value;
         } else {
@@ -84,6 +93,12 @@ struct Side {
         std::printf("bad: %s saw %u of %u pictures, and no new one for %.1f s\n", name, seen.new_pictures,
                     source.GetTaken(), standstill / 1000.0);
         return false;
+    }
+
+    void TellWares() const {
+        const auto ware = [](bool hardware) { return hardware ? "hardware" : "software"; };
+        std::printf("%s codes in %s and decodes in %s\n", name, ware(participant.SendsInHardware()),
+                    ware(participant.ReceivesInHardware()));
     }
 
     bool Save(const std::string& path) const {
@@ -144,6 +159,7 @@ bool Call(const Options& options) {
         ben(bens_source, anns_source.GetType(), to_ann, to_ben);
     for (Participant* side : {&ann, &ben}) {
         if (options.av1) side->SendAV1();
+        if (options.graphics) side->UseHardware();
         side->SendFor(1280, 720);
     }
     Side sides[]{{"Ann", ann, bens_source, *to_ann}, {"Ben", ben, anns_source, *to_ben}};
@@ -151,6 +167,9 @@ bool Call(const Options& options) {
 
     bool good = true;
     for (const Side& side : sides) good &= side.IsGood(end);
+    if (options.graphics) {
+        for (const Side& side : sides) side.TellWares();
+    }
     const std::string anns = options.folder + "/ann-sees.png", bens = options.folder + "/ben-sees.png";
     const bool saved = sides[0].Save(anns) & sides[1].Save(bens);
     std::printf("%s: %u of %u pictures arrived", good ? "good" : "bad",
@@ -166,15 +185,18 @@ int main(int count, char** texts) {
     Options options;
     if (!Read(count, texts, options)) {
         std::puts(
-            "usage: Call [--av1] [--share] [--seconds N] [--loss PERCENT] [--hang-up] [--folder FOR_PICTURES]");
+            "usage: Call [--av1] [--share] [--hardware intel|amd] [--seconds N] [--loss PERCENT] [--hang-up]\n"
+            "            [--folder FOR_PICTURES]");
         return 2;
     }
     // Cameras send AV1 only where the host's configuration says so.
     zelStore::ZelConfigHelper configuration(zelStore::ZelConfigHelper::kToggles);
     configuration.SetZelConfig(std::to_string(zelStore::EnableAV1MainVideo), options.av1,
                                configuration.kOwnGroup, true, false);
+    if (options.graphics) KivTesting::InstallRuntime(options.graphics);  // the engine looks for it at its start
     if (TorvaKivInit(0) != ZEL_S_OK) return 1;
     const bool good = Call(options);
     TorvaKivUninit();
+    KivTesting::RemoveRuntimes();
     return good ? 0 : 1;
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "KivClientSettings.h"
 #include "ListenEvents.h"
 #include "MediaChannels.h"
 #include "VideoWindow.h"
@@ -91,6 +92,22 @@ public:
         const uint32_t on = 1;
         Check(m_source->SetParams(torva::KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0));
     }
+    // As far as this machine can.
+    void UseHardware() {
+        const uint32_t on = 1, codecs = TorvaKivCheckHardwareAcceleratorDecoderSupport(~0u);
+        Check(m_source->SetParams(torva::KIV_HARDWARE_ACCELERATOR, &on, nullptr, 0));
+        Check(m_listener->SetOption(torva::ListenChannelOption_HardwareDecoderSupports, &codecs));
+    }
+    bool SendsInHardware() const {
+        uint32_t hardware = 0;
+        Check(m_source->GetParams(torva::KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0));
+        return hardware != 0;
+    }
+    bool ReceivesInHardware() const {
+        uint32_t hardware = 0;
+        Check(m_listener->GetOption(torva::ListenChannelOption_DecoderWareType, &hardware));
+        return hardware != 0;
+    }
     void StopSending() { Check(m_source->StopSend()); }
 
     // What is due: a picture, requests and units that arrived. Called every millisecond.
@@ -109,6 +126,8 @@ public:
     }
     Viewer::Seen GetSeen() { return m_viewer->GetSeen(); }
     VideoWindow& GetWindow() { return m_window; }
+    // Somebody else who gets all that the window gets.
+    void AddConsumer(torva::IKivVideoDeliverer* consumer) { Check(m_listener->AppendVideoDeliverer(consumer)); }
 
 private:
     static constexpr uint32_t kSendId = 1, kReceiveId = 2;

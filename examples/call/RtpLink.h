@@ -15,7 +15,7 @@
 // Stands in for a host's RTP stack and the network: carries one stream from a send channel to a receive
 // channel, and requests for key frames back. On the way packets get lost, late and out of order. It has no
 // thread: Run hands over what is due.
-class RtpLink final : public torva::IKivRtpChannel {
+class RtpLink : public torva::IKivRtpChannel {
 public:
     static constexpr uint32_t kPacketSize = 1200;
     struct Line {
@@ -113,6 +113,9 @@ public:
         m_sink = sink;
     }
 
+protected:
+    virtual ~RtpLink() = default;
+
 private:
     struct Unit {
         torva::KivEncodedUnit record;
@@ -120,8 +123,6 @@ private:
         uint64_t arrival;
         uint16_t number;
     };
-
-    ~RtpLink() = default;
 
     // How long a unit takes until all its packets are there. Nothing: one got lost for good.
     std::optional<uint32_t> Travel(uint32_t length) {

@@ -68,7 +68,9 @@ void ExpectAtStart(Found found, const char* amd_version) {
     }
     EXPECT_EQ(std::string(info.amd_version, strnlen(info.amd_version, sizeof(info.amd_version))), amd_version);
     EXPECT_EQ(TorvaKivCheckHardwareAcceleratorSupportH264(), found != kNothing);
-    EXPECT_EQ(TorvaKivCheckHardwareAcceleratorDecoderSupport(0xFFFFFFFF), found != kNothing ? 3u : 0u);
+    for (const uint32_t asked : {0xFFFFFFFFu, 2u}) {
+        EXPECT_EQ(TorvaKivCheckHardwareAcceleratorDecoderSupport(asked), found != kNothing ? 3 & asked : 0);
+    }
     EXPECT_EQ(IsLibraryLoaded(kIntel), found == kFoundIntel);
     EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
     EXPECT_FALSE(IsLibraryLoaded(kIntel));

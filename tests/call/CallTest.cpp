@@ -1,82 +1,16 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
-#include <array>
+#include <csignal>
 #include <cstdio>
-#include <optional>
 #include <string>
+#include <thread>
 
-#include "Camera.h"
-#include "KivScreen.h"
-#include "KivTesting.h"
-#include "Participant.h"
+#include "CallTest.h"
+#include "KivHardware.h"
 #include "Screen.h"
-#include "ZelConfigHelper.h"
 
 namespace {
-
-// Ann and Ben on the mock clock.
-class CallTest : public ::testing::Test {
-public:
-    CallTest() {
-        KivTesting::KeepLog(0);
-        KivTesting::SetTime(1'000'000'000);
-        KivTesting::SwitchDrawing(false);  // most tests look at no window
-        KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
-    }
-    void Begin(PictureSource& anns, bool av1 = false) {
-        ann.emplace(anns, bens_camera.GetType(), to_ben, to_ann);
-        ben.emplace(bens_camera, anns.GetType(), to_ann, to_ben);
-        if (av1) {
-            ann->SendAV1();
-            ben->SendAV1();
-        }
-        ann->SendFor(1280, 720);
-        ben->SendFor(640, 360);
-    }
-    ~CallTest() override {
-        ann.reset();
-        ben.reset();
-        EXPECT_EQ(KivTesting::TakeLog(), "");
-    }
-
-    struct Second {
-        uint32_t new_pictures;
-        uint64_t bit_rate;
-        uint32_t width;
-        uint32_t height;
-        double delay_ms;
-    };
-    // Lets time pass and tells what they saw in it, by the second: first Ann, then Ben.
-    std::array<Second, 2> Pass(uint32_t seconds) {
-        const std::array before{ann->GetSeen(), ben->GetSeen()};
-        const std::array sent{to_ann->GetTraffic(), to_ben->GetTraffic()};
-        for (const uint64_t end = now + seconds * 1000; now < end;) {
-            now += kStep;
-            ann->Run(now);
-            ben->Run(now);
-            KivTesting::AdvanceTime(kStep * 1000);
-        }
-        const std::array after{ann->GetSeen(), ben->GetSeen()};
-        const std::array traffic{to_ann->GetTraffic(), to_ben->GetTraffic()};
-        std::array<Second, 2> result{};
-        for (int i = 0; i < 2; ++i) {
-            const uint32_t pictures = after[i].new_pictures - before[i].new_pictures;
-            result[i] = {pictures / seconds, (traffic[i].bytes - sent[i].bytes) * 8 / seconds,
-                         after[i].format.width, after[i].format.height,
-                         pictures ? double(after[i].delays_ms - before[i].delays_ms) / pictures : 0};
-        }
-        return result;
-    }
-
-    static constexpr uint64_t kStep = 5;  // ms
-
-    const KivTestScope scope;
-    const KivPtr<RtpLink> to_ben{new RtpLink(1, 100, {})}, to_ann{new RtpLink(1, 200, {})};
-    Camera anns_camera{170}, bens_camera{90};
-    std::optional<Participant> ann, ben;
-    uint64_t now = 0;
-};
 
 void ExpectSize(const CallTest::Second& second, uint32_t width, uint32_t height) {
     EXPECT_EQ(second.width, width);
@@ -159,6 +93,22 @@ TEST_P(CodecTest, SharedPagesAreLegible) {
     EXPECT_GE(ann->GetSeen().new_pictures, 280u);
 }
 
+struct Ended {
+    int status;
+    std::string output;
+};
+Ended RunProgram(const std::string& options) {
+    const std::string command =
+        std::string(CALL_PROGRAM) + " --folder " + testing::TempDir() + " " + options + " 2>&1";
+    FILE* const output = popen(command.c_str(), "r");
+    Ended ended{-1, ""};
+    if (!output) return ended;
+    for (int c; (c = std::fgetc(output)) != EOF;) ended.output += static_cast<char>(c);
+    ended.status = pclose(output);
+    EXPECT_EQ(ended.output.find("anitizer"), std::string::npos) << ended.output;
+    return ended;
+}
+
 // The program's status is what people go by.
 TEST(CallProgram, TellsABadCall) {
     const struct {
@@ -169,17 +119,38 @@ TEST(CallProgram, TellsABadCall) {
         {"--seconds 4 --hang-up", "bad: Ben saw "},
     };
     for (const auto& [options, told] : kCases) {
-        const std::string command =
-            std::string(CALL_PROGRAM) + " --folder " + testing::TempDir() + " " + options + " 2>&1";
-        FILE* const output = popen(command.c_str(), "r");
-        ASSERT_NE(output, nullptr);
-        std::string text;
-        for (int c; (c = std::fgetc(output)) != EOF;) text += static_cast<char>(c);
-        const int status = pclose(output);
+        const auto [status, text] = RunProgram(options);
         EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << text;
         EXPECT_NE(text.find(told), std::string::npos) << text;
-        EXPECT_EQ(text.find("anitizer"), std::string::npos) << text;
     }
+}
+
+// A call in which the graphics adapter's driver ends the process.
+void CrashAsProgram() {
+    KivTesting::SetSystemValue("zel_get_process_name", "Call");
+    KivTesting::InstallRuntime("libmfxhw64.dll");
+    KivTesting::FailNext("MFXVideoENCODE_Init", KivTesting::kRuntimeAborts);
+    TorvaKivInit(0);
+    Camera camera(90);
+    const KivPtr line(new RtpLink(1, 100, {}));
+    Participant alone(camera, camera.GetType(), line, line);
+    alone.UseHardware();
+    alone.SendFor(640, 360);
+    for (uint64_t now = 0; now < 20'000; ++now) {
+        alone.Run(now);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+TEST(CallProgram, LeavesADriverAloneThatCrashedIt) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const KivTestScope scope;
+    const std::string options = "--seconds 4 --hardware intel";
+    EXPECT_NE(RunProgram(options).output.find("Ann codes in hardware"), std::string::npos);
+    EXPECT_EXIT(CrashAsProgram(), testing::KilledBySignal(SIGABRT), "");
+    const std::string text = RunProgram(options).output;
+    EXPECT_NE(text.find("Ann codes in software"), std::string::npos) << text;
+    EXPECT_NE(text.find("Init crash or hang before!!!"), std::string::npos) << text;
 }
 
 }  // namespace
