@@ -133,7 +133,7 @@ void CKivMultiEncoder::SplitMultiEncodeParam(const KivEncodeParam& record) {
             GiveToH264(record, s, top);
         }
     }
-    SettleHardware();
+    SettleHardware(record);
     for (int32_t i = 0; i < m_iH264LayerNum; ++i) CopySettings(record, m_H264[i].param);
     TraceSplit(record);
 }
@@ -198,14 +198,14 @@ void CKivMultiEncoder::GiveToH264(const KivEncodeParam& record, int32_t stream, 
     param.is_top_stream = top;
 }
 
-void CKivMultiEncoder::SettleHardware() {
+void CKivMultiEncoder::SettleHardware(const KivEncodeParam& record) {
     if (!m_bHardWareAccelerator) {
         m_HardWare.encoder.Reset();
         return;
     }
     if (m_HardWare.encoder || m_bHardWareEncoderFailed || Make(m_HardWare, m_Makers.hardware)) return;
     m_bHardWareEncoderFailed = true;
-    if (m_HardWare.param.mode_num > 0) GiveToH264(m_HardWare.param, 0, false);
+    if (m_HardWare.param.mode_num > 0) GiveToH264(record, record.mode_num - 1, true);
     KivLogThis(1, "CKivMultiEncoder::SplitMultiEncodeParam(), Create Hardware encoder failed, h264 mode_num = ",
                m_iH264LayerNum);
 }

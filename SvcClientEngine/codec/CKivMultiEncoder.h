@@ -58,7 +58,7 @@ private:
     bool GiveToAV1(const KivEncodeParam& record, int32_t stream, size_t index);
     bool GiveToBackwardCompat(const KivEncodeParam& record, int32_t stream);
     void GiveToH264(const KivEncodeParam& record, int32_t stream, bool top);
-    void SettleHardware();
+    void SettleHardware(const KivEncodeParam& record);
     void TraceSplit(const KivEncodeParam& record) const;
     bool Make(Coder& coder, KivEncoderMaker maker);
     static std::optional<Stream> GetStream(const KivEncodeParam& part);

@@ -17,6 +17,7 @@ public:
     }
     amf::AMF_RESULT AllocSurface(amf::AMF_MEMORY_TYPE type, amf::AMF_SURFACE_FORMAT format, int32_t width,
                                  int32_t height, amf::AMFSurface** out) override {
+        const CDriverWork work;
         if (const auto fault = AmfFault("AMFContext::AllocSurface")) return *fault;
         if (type != amf::AMF_MEMORY_HOST || format != amf::AMF_SURFACE_NV12 || width <= 0 || height <= 0) {
             return amf::AMF_NOT_SUPPORTED;

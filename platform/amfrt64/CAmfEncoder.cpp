@@ -71,6 +71,7 @@ AMF_RESULT CAmfEncoder::Flush() {
 }
 
 AMF_RESULT CAmfEncoder::SubmitInput(AMFData* data) {
+    const CDriverWork work;
     if (const auto fault = AmfFault("AMFComponent::SubmitInput")) return *fault;
     auto* const surface = dynamic_cast<CAmfSurface*>(data);
     if (!m_coder || !surface) return AMF_FAIL;
@@ -89,6 +90,7 @@ AMF_RESULT CAmfEncoder::SubmitInput(AMFData* data) {
 }
 
 AMF_RESULT CAmfEncoder::QueryOutput(AMFData** out) {
+    const CDriverWork work;
     *out = nullptr;
     if (const auto fault = AmfFault("AMFComponent::QueryOutput")) return *fault;
     if (m_ready.empty()) return AMF_REPEAT;

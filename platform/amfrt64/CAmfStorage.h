@@ -40,11 +40,13 @@ public:
 
     // Failures are ordered for each value: "AMFPropertyStorage::SetProperty MinQP".
     amf::AMF_RESULT SetProperty(const WCHAR* name, amf::AMFVariantStruct value) override {
+        const CDriverWork work;
         if (const auto fault = AmfFault("AMFPropertyStorage::SetProperty " + Narrow(name))) return *fault;
         m_values[name] = value;
         return amf::AMF_OK;
     }
     amf::AMF_RESULT GetProperty(const WCHAR* name, amf::AMFVariantStruct* value) const override {
+        const CDriverWork work;
         if (const auto fault = AmfFault("AMFPropertyStorage::GetProperty " + Narrow(name))) return *fault;
         const amf::AMFVariantStruct* const found = Find(name);
         if (!found) return amf::AMF_FAIL;

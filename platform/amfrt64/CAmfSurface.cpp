@@ -23,6 +23,7 @@ CAmfSurface::CAmfSurface(int32_t width, int32_t height, bool has_device)
       m_chroma(*this, size_t{1} * m_pitch * m_rows, m_rows / 2) {}
 
 amf::AMF_RESULT CAmfSurface::Convert(amf::AMF_MEMORY_TYPE type) {
+    const CDriverWork work;
     if (const auto fault = AmfFault("AMFData::Convert")) return *fault;
     if (type == amf::AMF_MEMORY_DX11 && !m_hasDevice) return amf::AMF_FAIL;
     m_type = type;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include <libyuv/planar_functions.h>
 
@@ -50,11 +51,14 @@ bool CNv12Coder::Configure(const Nv12CoderSettings& settings) {
     stream.rate.max_qp = std::clamp(settings.max_qp, 1, 51);
     stream.rate.min_qp = std::clamp(settings.min_qp, 1, stream.rate.max_qp);
     stream.ChooseLevel(0);
-    return m_coder.Configure(stream, KeyReason::Start);
+    m_newSettings = stream;
+    return true;
 }
 
 std::optional<CNv12Coder::Coded> CNv12Coder::Encode(const Nv12Picture& picture, int64_t time_ms, bool key,
                                                     std::span<const CodecRect> regions) {
+    if (const auto settings = std::exchange(m_newSettings, std::nullopt))
+        m_coder.Configure(*settings, KeyReason::Start);
     const StreamSettings::Format& format = m_coder.Settings().format;
     if (!m_coder.IsOpen() || picture.width < format.width || picture.height < format.height) return {};
     if (key) m_coder.RequestKeyPicture(KeyReason::Request);

@@ -55,6 +55,7 @@ private:
     void Append(const UnitGroup& units);
     void AppendWithPrefixes(const UnitGroup& units, bool key, int32_t temporal_id);
 
+    std::optional<StreamSettings> m_newSettings;  // for the next picture
     CTrace m_trace;
     CStreamCoder m_coder{0, m_trace};
     CChangeMeter m_changeMeter;

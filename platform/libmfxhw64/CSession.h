@@ -36,6 +36,7 @@ mfxStatus Answer(const std::optional<int32_t>& ordered, Call call) {
 
 template <class Call>
 mfxStatus Enter(const char* name, mfxSession session, Call call) {
+    const CDriverWork work;
     const auto ordered = TakeDriverFault(name);
     return IsOpen(session) ? Answer(ordered, call) : MFX_ERR_INVALID_HANDLE;
 }

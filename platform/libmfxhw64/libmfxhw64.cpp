@@ -25,6 +25,7 @@ mfxStatus MFXQueryVersion(mfxSession session, mfxVersion* version) {
 }
 
 mfxStatus MFXVideoCORE_SyncOperation(mfxSession session, mfxSyncPoint sync_point, mfxU32 wait) {
+    const CDriverWork work;
     const auto ordered = TakeDriverFault("MFXVideoCORE_SyncOperation", wait, MFX_WRN_IN_EXECUTION);
     return Answer(ordered, [&] {
         if (!sync_point) return MFX_ERR_NULL_PTR;

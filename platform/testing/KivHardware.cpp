@@ -58,4 +58,8 @@ void EndHangs() {
     KivEndHangs();
 }
 
+void WatchRuntimes(void (*watch)(bool begins)) {
+    KivGetRuntimeWatch() = watch;
+}
+
 }  // namespace KivTesting

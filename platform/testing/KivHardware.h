@@ -20,4 +20,8 @@ enum RuntimeFault : uint32_t {
 };
 void EndHangs();  // part of Reset
 
+// Calls `watch` when a thread begins to work for a runtime, in a call that has to do with pictures, and when it
+// ends. Null: no more.
+void WatchRuntimes(void (*watch)(bool begins));
+
 }  // namespace KivTesting

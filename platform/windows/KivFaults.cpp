@@ -47,6 +47,11 @@ void KivClearFaults() {
     KivEndHangs();
 }
 
+std::atomic<KivRuntimeWatch>& KivGetRuntimeWatch() {
+    static std::atomic<KivRuntimeWatch> watch{nullptr};
+    return watch;
+}
+
 KivHangs& KivGetHangs() {
     static KivHangs& hangs = *new KivHangs;  // a call may still hang when the process ends
     return hangs;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -20,3 +21,8 @@ struct KivHangs {
 };
 KivHangs& KivGetHangs();
 void KivEndHangs();
+
+// Who measures the engine hears when a thread begins to work for an adapter's runtime, and when it ends. Null:
+// nobody.
+using KivRuntimeWatch = void (*)(bool begins);
+std::atomic<KivRuntimeWatch>& KivGetRuntimeWatch();

@@ -126,7 +126,7 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
           {"hh", "h0/2! h1/2! ", "", -kHardware},
           {"hh", "w1/2 h0/2 ", "", kHardware}}},
         // Hardware that failed is not tried again.
-        {{0, 1, 0}, {{"hhh", "h0/3 h1/3 h2/1 ", "w"}, {"hhh", "h0/3 h1/3 h2/3 "}}},
+        {{0, 1, 0}, {{"hhh", "h0/3 h1/3 h2/3 ", "w"}, {"hhh", "h0/3 h1/3 h2/3 "}}},
         {{1, 0, 0},
          {{"hha", "a2/1 h0/3 h1/3 "}, {"aaa", "a2/1 h0/3 h1/3 "}, {"hhh", "h0/3 h1/3 h2/3! "}, {"a", "a0/1 "}}},
         {{1, 0, 1},

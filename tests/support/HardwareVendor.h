@@ -20,6 +20,7 @@ struct HardwareVendor {
     uint32_t max_temporal_layers;
 
     // Calls that KivTesting can make fail, and what they may answer then.
+    std::vector<const char*> start_calls;  // that nothing but an encoder's start makes
     std::vector<const char*> calls;
     std::vector<uint32_t> failures;
     const char* submit;       // takes a picture
@@ -34,9 +35,10 @@ inline const HardwareVendor kIntelGraphics{
     .find = [] { return torva::KivIntelMediaInit() != 0; },
     .exists = &torva::KivProcessState::intel_runtime_exists,
     .max_temporal_layers = 3,
-    .calls = {"MFXInit", "MFXQueryVersion", "MFXVideoENCODE_Query", "MFXVideoENCODE_QueryIOSurf",
-              "MFXVideoENCODE_Init", "MFXVideoENCODE_Reset", "MFXVideoENCODE_EncodeFrameAsync",
-              "MFXVideoCORE_SyncOperation", "MFXVideoENCODE_Close", "MFXClose"},
+    .start_calls = {"MFXInit", "MFXQueryVersion"},
+    .calls = {"MFXVideoENCODE_Query", "MFXVideoENCODE_QueryIOSurf", "MFXVideoENCODE_Init",
+              "MFXVideoENCODE_Reset", "MFXVideoENCODE_EncodeFrameAsync", "MFXVideoCORE_SyncOperation",
+              "MFXVideoENCODE_Close", "MFXClose"},
     .failures = {static_cast<uint32_t>(-1), static_cast<uint32_t>(-17), 2},  // unknown, device failed, busy
     .submit = "MFXVideoENCODE_EncodeFrameAsync",
     .wait = "MFXVideoCORE_SyncOperation",
@@ -49,8 +51,8 @@ inline const HardwareVendor kAmdGraphics{
     .find = torva::KivAmfMediaInit,
     .exists = &torva::KivProcessState::amd_runtime_exists,
     .max_temporal_layers = 2,
-    .calls = {"AMFFactory::CreateContext", "AMFContext::InitDX11", "AMFFactory::CreateComponent",
-              "AMFComponent::GetCaps", "AMFPropertyStorage::SetProperty FrameRate", "AMFComponent::Init",
+    .start_calls = {"AMFFactory::CreateContext", "AMFContext::InitDX11", "AMFComponent::GetCaps"},
+    .calls = {"AMFFactory::CreateComponent", "AMFPropertyStorage::SetProperty FrameRate", "AMFComponent::Init",
               "AMFContext::AllocSurface", "AMFData::Convert", "AMFComponent::SubmitInput",
               "AMFComponent::QueryOutput", "AMFPropertyStorage::GetProperty OutputDataType",
               "AMFComponent::Flush", "AMFComponent::Terminate", "AMFContext::Terminate"},

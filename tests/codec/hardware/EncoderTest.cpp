@@ -4,6 +4,7 @@
 #include "CKivHWPicture.h"
 #include "CKivPictureFitter.h"
 #include "CodecSession.h"
+#include "EngineMeter.h"
 #include "HardwareVendor.h"
 #include "HostPools.h"
 
@@ -14,11 +15,15 @@ namespace {
 Picture MakeWaves(int width, int height, int time) {
     Picture picture(width, height);
     for (int plane = 0; plane < 3; ++plane) {
-        const int columns = plane ? width / 2 : width, rows = plane ? height / 2 : height;
-        for (int i = 0; i < columns * rows; ++i) {
-            const double x = 3.0 * (i % columns) / columns, y = 2.0 * (i / columns) / rows;
-            picture.Plane(plane)[i] =
-                static_cast<uint8_t>(125 + (plane ? 30 : 90) * std::sin(x + plane + time * 0.1) * std::cos(y));
+        const int columns = plane ? width / 2 : width;
+        const int rows = plane ? height / 2 : height;
+        std::vector<float> wave(columns);
+        for (int x = 0; x < columns; ++x)
+            wave[x] = (plane ? 30 : 90) * std::sin(3.f * x / columns + plane + time * 0.1f);
+        uint8_t* pixel = picture.Plane(plane);
+        for (int y = 0; y < rows; ++y) {
+            const float height_of_row = std::cos(2.f * y / rows);
+            for (const float value : wave) *pixel++ = static_cast<uint8_t>(125 + value * height_of_row);
         }
     }
     return picture;
@@ -297,16 +302,36 @@ TEST_P(HardwareEncoder, KeepsToItsRateButForKeyPictures) {
     EXPECT_EQ(m_owner.streams[0].size(), coded + 3);
 }
 
+// But for the runtime's own.
+TEST_P(HardwareEncoder, TakesNoMemoryForAPicture) {
+    for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelYUY2}) {
+        for (const Stream& stream : {Stream{640, 360, 900000}, {480, 270, 700000}}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << " in " << stream.width);
+            const KivPtr<IKivEncoder> encoder = Make(MakeRecord({stream}));
+            encoder->SetDataSink(nullptr);
+            for (int i = 0; i < 20; ++i) {
+                const KivPtr<IKivVideoSample> sample =
+                    ConvertTo(type, MakeSample(*m_allocator, MakePicture(640, 360, i), TimeOf(i)).Get());
+                const EngineMeter meter;
+                ASSERT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+                EXPECT_TRUE(i < 5 || meter.Get().allocations == 0) << i << ": " << meter.Get().allocations;
+            }
+        }
+    }
+}
+
 TEST_P(HardwareEncoder, IsLostWhenNothingComesForSixSeconds) {
     const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{480, 270, 500000, 10}}));
     const auto encode = [&](uint32_t time) {
         return encoder->EncodeFrame(MakeSample(*m_allocator, MakeWaves(480, 270, 0), time).Get());
     };
     EXPECT_EQ(encode(100), ZEL_S_OK);
+    KivTesting::FailNext(GetParam().submit, GetParam().failures[0], 2);
+    for (const uint32_t time : {300, 9300, 9500}) ASSERT_EQ(encode(time), ZEL_S_OK) << "none came to code";
     KivTesting::FailNext(GetParam().submit, GetParam().failures[0], 1000);
-    for (uint32_t time = 300; time < 6300; time += 200) ASSERT_EQ(encode(time), ZEL_S_OK) << time;
-    EXPECT_EQ(encode(6300), ZEL_E_VIDEO_HW_ENCODE);
-    EXPECT_NE(encode(6500), ZEL_S_OK);
+    for (uint32_t time = 10300; time < 16300; time += 200) ASSERT_EQ(encode(time), ZEL_S_OK) << time;
+    EXPECT_EQ(encode(16300), ZEL_E_VIDEO_HW_ENCODE);
+    EXPECT_NE(encode(16500), ZEL_S_OK);
 }
 
 TEST_P(HardwareEncoder, WhatCantBeIsRefused) {
@@ -416,7 +441,7 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         const HardwareMachine machine(GetParam());
         KivTesting::SetTime(1000000);
         m_owner.streams.clear();
-        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {480, 270, 900000}});
+        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {352, 200, 900000}});
         if (moment == 0) KivTesting::FailNext(failing, code);
         const CKivEncoderCreateParam hardware{0, 1, 0};
         uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
@@ -428,18 +453,18 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         uint32_t waited = 0;
         int lost = 0;
         bool key_wanted = false;
-        for (int i = 0; i < 9; ++i) {
+        for (int i = 0; i < 8; ++i) {
             if (i == moment && i > 0) KivTesting::FailNext(failing, code);
             if (i == moment) {
                 encoder->EncodeKeyFrame(1, -1);
                 key_wanted = true;
             }
             if (i % 3 == 2) {  // smaller, then as large as before
-                record.encode_width[1] = i == 5 ? 480 : 400;
-                record.encode_height[1] = i == 5 ? 270 : 224;
+                record.encode_width[1] = i == 5 ? 352 : 320;
+                record.encode_height[1] = i == 5 ? 200 : 198;
                 encoder->SetEncodeParam(&record);
             }
-            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(480, 270, i), TimeOf(i));
+            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(352, 200, i), TimeOf(i));
             KivResult result = ZEL_S_OK;
             if (code == KivTesting::kRuntimeHangs) {
                 waited += EncodeOnMockTime(*encoder, sample.Get(), result);
@@ -470,6 +495,9 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
     };
     std::vector<uint32_t> codes = GetParam().failures;
     codes.push_back(KivTesting::kRuntimeThrows);
+    for (const char* call : GetParam().start_calls) {
+        for (const uint32_t code : codes) run(call, code, 0);
+    }
     for (const char* call : GetParam().calls) {
         for (const uint32_t code : codes) run(call, code, 3);
         run(call, codes.front(), 0);

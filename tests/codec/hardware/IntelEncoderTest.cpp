@@ -86,6 +86,37 @@ TEST_F(IntelEncoder, RegionsLieInBlocksOfTheCodedPicture) {
     }
 }
 
+TEST_F(IntelEncoder, GoesOnWithPartialSupport) {
+    const HardwareMachine machine(kIntelGraphics);
+    for (const char* call : {"MFXVideoENCODE_Init", "MFXVideoENCODE_Reset"})
+        KivTesting::FailNext(call, MFX_WRN_PARTIAL_ACCELERATION, 100);
+    const KivEncodeParam record = MakeRecord({{640, 360, 900000}});
+    const KivPtr<IKivEncoder> encoder =
+        KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateHardwareEncoder(&record, &m_owner));
+    ASSERT_TRUE(encoder);
+    encoder->SetDataSink(&m_owner);
+    Run(*encoder, 2);
+    EXPECT_EQ(m_owner.streams[0].size(), 2u);
+}
+
+TEST_F(IntelEncoder, RegionsReachTheDriver) {
+    const HardwareMachine machine(kIntelGraphics);
+    const KivEncodeParam record = MakeRecord({{640, 360, 900000}});
+    std::array<Bytes, 2> coded;
+    for (const bool with_region : {false, true}) {
+        const KivPtr<IKivEncoder> encoder =
+            KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateHardwareEncoder(&record, &m_owner));
+        encoder->SetDataSink(&m_owner);
+        const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakePicture(640, 360, 0), 100);
+        const KivRect region{160, 80, 320, 200};
+        if (with_region) sample->SetRectListA(&region, 1, 1);
+        ASSERT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+        coded[with_region] = m_owner.streams[0].back().bytes;
+        m_owner.streams.clear();
+    }
+    EXPECT_GT(coded[1].size(), coded[0].size());
+}
+
 TEST_F(IntelEncoder, KeepsAHundredPicturesOfItsInput) {
     const HardwareMachine machine(kIntelGraphics);
     const DumpFolder folder;

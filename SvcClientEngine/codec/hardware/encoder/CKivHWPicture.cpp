@@ -43,7 +43,8 @@ CKivHWPicture::CKivHWPicture(KivPtr<IKivVideoSampleAllocator> pool, KivPictureSi
 }
 
 KivPictureSize CKivHWPicture::GetCodedSize(KivPictureSize stream, KivPictureSize picture) {
-    const bool stands = picture.width<picture.height, lies = picture.width> picture.height;
+    const bool stands = picture.height > picture.width;
+    const bool lies = picture.width > picture.height;
     if ((stands && stream.width > stream.height) || (lies && stream.width < stream.height))
         std::swap(stream.width, stream.height);
     return {std::min(stream.width, picture.width) & ~1u, std::min(stream.height, picture.height) & ~1u};

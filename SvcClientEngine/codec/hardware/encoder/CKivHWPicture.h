@@ -26,7 +26,6 @@ private:
     const KivPtr<IKivVideoSampleAllocator> m_pool;
     const KivPictureSize m_block;
     CKivVideoColorspaceConverter m_converter;
-    kivvp::IKivVP* m_framework = nullptr;  // the converter's
 };
 
 }  // namespace torva

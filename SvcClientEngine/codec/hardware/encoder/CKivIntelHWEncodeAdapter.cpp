@@ -38,15 +38,14 @@ CKivIntelHWEncodeAdapter::CKivIntelHWEncodeAdapter()
                      .protection = "CKivIntelHwProtection",
                      .max_temporal_layers = 3,
                      .block = {16, 16},
-                     .view_info_always = false}) {
-    m_regions.Header = {MFX_EXTBUFF_ENCODER_ROI, sizeof(m_regions)};
-}
+                     .view_info_always = false}) {}
 
 CKivIntelHWEncodeAdapter::~CKivIntelHWEncodeAdapter() {
     Uninit();
 }
 
 KivResult CKivIntelHWEncodeAdapter::Open(const KivEncodeParam&) {
+    m_work = std::make_unique<Work>();
     const mfxStatus status = m_session.InitSession();
     return static_cast<KivResult>(status == MFX_ERR_NONE ? Start() : status);
 }
@@ -85,12 +84,14 @@ mfxStatus CKivIntelHWEncodeAdapter::Start() {
 // The runtime's size is that of a picture's sides, one above the other: far more than a coded picture takes.
 bool CKivIntelHWEncodeAdapter::ReserveOutput(uint64_t size) {
     const auto length = static_cast<mfxU32>(size);
-    if (m_work.output && length <= m_bitstream.MaxLength) return true;
-    m_work.output.reset(new (std::nothrow) uint8_t[length]);
-    m_bitstream = {};
-    m_bitstream.Data = m_work.output.get();
-    m_bitstream.MaxLength = m_work.output ? length : 0;
-    return m_work.output != nullptr;
+    mfxBitstream& bitstream = m_work->bitstream;
+    std::unique_ptr<uint8_t[]>& output = m_work->output;
+    if (output && length <= bitstream.MaxLength) return true;
+    output.reset(new (std::nothrow) uint8_t[length]);
+    bitstream = {};
+    bitstream.Data = output.get();
+    bitstream.MaxLength = output ? length : 0;
+    return output != nullptr;
 }
 
 void CKivIntelHWEncodeAdapter::Close() {
@@ -99,12 +100,11 @@ void CKivIntelHWEncodeAdapter::Close() {
     if (std::exchange(m_sync_point, nullptr)) {
         // A driver that hangs may still come back to its memory, which therefore stays for good.
         static std::mutex lock;
-        static auto& lost = *new std::vector<Work>;
+        static auto& lost = *new std::vector<std::unique_ptr<Work>>;
         const std::lock_guard guard(lock);
         lost.push_back(std::move(m_work));
     }
-    m_work = {};
-    m_bitstream = {};
+    m_work.reset();
 }
 
 KivResult CKivIntelHWEncodeAdapter::SetOption(uint32_t option, const void* value) {
@@ -165,15 +165,15 @@ mfxStatus CKivIntelHWEncodeAdapter::Restart() {
     mfxVideoParam* const param = m_settings.Get();
     mfxFrameAllocRequest request{};
     m_session.EncoderQueryIOSurf(param, &request);
-    const mfxU32 old_length = m_bitstream.MaxLength;
+    const mfxU32 old_length = m_work->bitstream.MaxLength;
     if (!ReserveOutput(request.Info.BufferSize)) {
         KivLogThis(0, "CKivIntelHWEncodeAdapter::UpdateEncodeParam memory alloc failed");
         return MFX_ERR_MEMORY_ALLOC;
     }
-    if (m_bitstream.MaxLength != old_length) {
+    if (const mfxU32 length = m_work->bitstream.MaxLength; length != old_length) {
         KivLogThis(2,
                    "CKivIntelHWEncodeAdapter::UpdateEncodeParam, bitstream length changed, old = ", old_length,
-                   ", new = ", m_bitstream.MaxLength);
+                   ", new = ", length);
     }
     m_session.EncoderClose();
     KivLogThis(2, "CKivIntelHWEncodeAdapter::ReInitIntelHW");
@@ -184,38 +184,40 @@ mfxStatus CKivIntelHWEncodeAdapter::Restart() {
 bool CKivIntelHWEncodeAdapter::Submit(const KivHWPictureInput& input) {
     DumpInput(input);
     SetPicture(input);
-    m_work.picture = KivPtr(input.nv12);
-    m_bitstream.DataOffset = 0;
-    m_bitstream.DataLength = 0;
-    const mfxStatus status =
-        Check(m_session.EncoderEncodeFrameAsync(&m_control, &m_surface, &m_bitstream, &m_sync_point));
+    m_work->picture = KivPtr(input.nv12);
+    m_work->bitstream.DataOffset = 0;
+    m_work->bitstream.DataLength = 0;
+    const mfxStatus status = Check(m_session.EncoderEncodeFrameAsync(&m_work->control, &m_work->surface,
+                                                                     &m_work->bitstream, &m_sync_point));
     if (status >= MFX_ERR_NONE && m_sync_point) return true;
     m_sync_point = nullptr;
     if (status == MFX_ERR_MORE_DATA) return true;  // the driver keeps the picture
-    m_work.picture.Reset();
+    m_work->picture.Reset();
     OnFailure(status);
     return false;
 }
 
 void CKivIntelHWEncodeAdapter::SetPicture(const KivHWPictureInput& input) {
-    mfxFrameInfo& info = m_surface.Info;
+    mfxFrameInfo& info = m_work->surface.Info;
     info.Width = info.CropW = static_cast<mfxU16>(input.picture.width);
     info.Height = info.CropH = static_cast<mfxU16>(input.picture.height);
-    mfxFrameData& data = m_surface.Data;
+    mfxFrameData& data = m_work->surface.Data;
     data.TimeStamp = uint64_t{input.time_stamp} * kTicksPerMs;
     data.Y = input.picture.planes[0];
     data.UV = input.picture.planes[1];
     data.Pitch = static_cast<mfxU16>(input.picture.strides[0]);
     data.MemType = MFX_MEMTYPE_SYSTEM_MEMORY;
 
-    m_control.FrameType = input.key ? MFX_FRAMETYPE_I | MFX_FRAMETYPE_REF | MFX_FRAMETYPE_IDR : 0;
+    mfxEncodeCtrl& control = m_work->control;
+    control.FrameType = input.key ? MFX_FRAMETYPE_I | MFX_FRAMETYPE_REF | MFX_FRAMETYPE_IDR : 0;
     if (CKivIntelHWBase::GetMinorVersion() < 25) return;
+    mfxExtEncoderROI& regions = m_work->regions;
     uint8_t new_regions = 0;
     input.source->GetUserFlag(&new_regions);
     if (std::exchange(m_regions_outdated, false) || new_regions)
-        SetIntelRegions(m_regions, input.source, m_input.width, info);
-    m_control.ExtParam = m_regions.NumROI > 0 ? &m_extension : nullptr;
-    m_control.NumExtParam = m_regions.NumROI > 0;
+        SetIntelRegions(regions, input.source, m_input.width, info);
+    control.ExtParam = regions.NumROI > 0 ? &m_work->extension : nullptr;
+    control.NumExtParam = regions.NumROI > 0;
 }
 
 std::optional<KivHWCodedPicture> CKivIntelHWEncodeAdapter::Collect() {
@@ -229,10 +231,11 @@ std::optional<KivHWCodedPicture> CKivIntelHWEncodeAdapter::Collect() {
         return std::nullopt;
     }
     m_sync_point = nullptr;
-    m_work.picture.Reset();
-    return KivHWCodedPicture{{m_bitstream.Data + m_bitstream.DataOffset, m_bitstream.DataLength},
-                             static_cast<uint32_t>(m_bitstream.TimeStamp / kTicksPerMs),
-                             GetFrameType(m_bitstream)};
+    m_work->picture.Reset();
+    const mfxBitstream& coded = m_work->bitstream;
+    return KivHWCodedPicture{{coded.Data + coded.DataOffset, coded.DataLength},
+                             static_cast<uint32_t>(coded.TimeStamp / kTicksPerMs),
+                             GetFrameType(coded)};
 }
 
 void CKivIntelHWEncodeAdapter::OnFailure(mfxStatus status) {

@@ -35,19 +35,19 @@ private:
     KivPictureSize m_input{};   // what comes, and
     KivPictureSize m_blocks{};  // what is coded, in whole blocks
 
-    mfxEncodeCtrl m_control{};
-    mfxFrameSurface1 m_surface{};
-    mfxExtEncoderROI m_regions{};
-    mfxExtBuffer* m_extension = &m_regions.Header;
-    bool m_regions_outdated = false;
-
     // What the driver reads and writes until the wait for it ends.
     struct Work {
-        KivPtr<IKivVideoSample> picture;
+        mfxEncodeCtrl control{};
+        mfxFrameSurface1 surface{};
+        KivPtr<IKivVideoSample> picture;  // whose planes the surface names
+        mfxExtEncoderROI regions{};
+        mfxExtBuffer* extension = &regions.Header;
+        mfxBitstream bitstream{};
         std::unique_ptr<uint8_t[]> output;
-    } m_work;
-    mfxBitstream m_bitstream{};
-    mfxSyncPoint m_sync_point = nullptr;  // there is work
+    };
+    std::unique_ptr<Work> m_work;         // while there is a session
+    mfxSyncPoint m_sync_point = nullptr;  // the driver is at it
+    bool m_regions_outdated = false;
 
     CKivDumpStream m_input_dump{KIV_DUMP_ENCODER_INPUT, {.pictures = 100}};
 };

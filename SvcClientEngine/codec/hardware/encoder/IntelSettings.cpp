@@ -134,6 +134,7 @@ void SetIntelRegions(mfxExtEncoderROI& regions, IKivVideoSample* source, uint32_
     uint32_t count = kKivMaxSampleRects;
     uint32_t tag = 0;
     if (source->GetRectListA(rects, &count, &tag) != ZEL_S_OK) count = 0;
+    SetHeader(regions, MFX_EXTBUFF_ENCODER_ROI);
     regions.NumROI = static_cast<mfxU16>(count);
     regions.ROIMode = MFX_ROI_MODE_QP_DELTA;
     const float scale = static_cast<float>(static_cast<double>(coded.Width) / source_width);
