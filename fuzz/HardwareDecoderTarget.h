@@ -22,8 +22,8 @@ public:
     KivResult Reserved0() override { return ZEL_E_NOTIMPL; }
     KivResult SetSink(zel::IHWMediaCodecSink*) override { return ZEL_S_OK; }
     KivResult SetParamSets(const zel::HWMediaCodecParamSets* sets) override {
-        Read(sets->sps, sets->sps_length);
-        for (uint32_t i = 0; i < sets->pps_count; ++i) Read(sets->pps[i], sets->pps_lengths[i]);
+        ReadSet(sets->sps, sets->sps_length);
+        for (uint32_t i = 0; i < sets->pps_count; ++i) ReadSet(sets->pps[i], sets->pps_lengths[i]);
         return ZEL_S_OK;
     }
     KivResult SetFrameInfo(uint32_t, uint32_t, uint32_t, const torva::KivViewInfo*) override {
@@ -40,6 +40,10 @@ public:
     }
 
 private:
+    void ReadSet(const uint8_t* data, uint32_t length) {
+        if (length > zel::kHWMediaMostSetBytes) std::abort();
+        Read(data, length);
+    }
     void Read(const uint8_t* data, uint32_t length) {
         if (length < 5 || data[0] != 0 || data[2] != 0 || data[3] != 1) std::abort();
         m_sum = std::accumulate(data, data + length, m_sum);

@@ -39,7 +39,7 @@ public:
 };
 
 // The host's. Calls come from one thread at a time, SetSink(null) and Destroy maybe from another one than those
-// before, but never from within a call to the sink.
+// before, but never from within a call to a sink.
 class IHWMediaCodec {
 public:
     virtual KivResult Reserved0() = 0;
@@ -60,5 +60,6 @@ protected:
 }  // namespace zel
 
 // Makes a hardware decoder of the host's, which gives its pictures to the sink. *out stays null when there is
-// none for that codec.
+// none for that codec. One call at a time in the process, during which registering waits, too: the host may
+// hold no lock over a call to the engine that it takes in here.
 using HWMediaCodecFactory = void (*)(const char* codec, zel::IHWMediaCodec** out, zel::IHWMediaCodecSink* sink);

@@ -1,7 +1,10 @@
+#include <future>
 #include <thread>
 
+#include "AllocationCount.h"
 #include "FedStream.h"
 #include "HostMediaCodec.h"
+#include "KivMediaUtil.h"
 #include "LoopCall.h"
 #include "SeiUnit.h"
 
@@ -111,6 +114,75 @@ TEST(HardwareChannel, KeepsItsPlaceWhenAllAreTaken) {
     }
     channels[3]->ResetDecoderState();
     EXPECT_EQ(feed(*channels[3], 2), 1u);
+}
+
+TEST(HardwareChannel, TakesNoMemoryForEachPicture) {
+    const KivTestScope scope;
+    const FedStream stream(160, 90, 30);
+    HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
+    host.repeats = true;
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    AllowHardware(*channel);
+    channel->Start();
+    uint64_t before = 0;
+    for (uint16_t i = 0; i < 90; ++i) {
+        if (i == 60) before = GetAllocationCount();
+        stream.Feed(*channel, i, 100 + i * 33, i);
+    }
+    EXPECT_EQ(GetWareType(*channel), 1u);
+    EXPECT_EQ(channel->GetRenderFrameCount(), 90u);
+    EXPECT_EQ(GetAllocationCount(), before);
+}
+
+// The host may hold a lock over any call that ends a decoder, while its consumer waits for that lock on the
+// decoder's thread. The call returns in time, and nobody else's timers wait for the host.
+TEST(HardwareChannel, EndsWithALockThatItsConsumerWaitsFor) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(0);
+    const FedStream stream(160, 90, 2);
+    HostMediaCodecs codecs;
+    struct Host {
+        std::function<void(const FedStream&, Host&)> end;
+        std::mutex lock{};
+        std::atomic<bool> waits{false};
+        KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    };
+    const std::unique_ptr<Host[]> hosts(new Host[4]{
+        {[](auto&, Host& host) { host.channel->Stop(); }},
+        {[](auto&, Host& host) { host.channel->DetachInterface(KIV_INTERFACE_DECODER); }},
+        {[](auto& stream, Host& host) {
+            host.channel->ResetDecoderState();
+            stream.Feed(*host.channel, 0, 200, 2);
+        }},
+        {[](auto&, Host& host) { host.channel.Reset(); }},
+    });
+    std::vector<std::unique_lock<std::mutex>> locks;
+    for (Host& host : std::span(hosts.get(), 4)) {
+        const KivPtr<PictureRecorder> shown(new PictureRecorder);
+        shown->on_picture = [&host](IKivVideoSample*) {
+            host.waits = true;
+            const std::lock_guard guard(host.lock);
+        };
+        host.channel->AppendVideoDeliverer(shown.Get());
+        AllowHardware(*host.channel);
+        ASSERT_EQ(host.channel->Start(), ZEL_S_OK);
+        locks.emplace_back(host.lock);
+        stream.Feed(*host.channel, 0, 100, 1);
+        while (!host.waits) std::this_thread::yield();
+    }
+    std::vector<std::thread> threads;
+    for (Host& host : std::span(hosts.get(), 4)) threads.emplace_back([&] { host.end(stream, host); });
+    for (std::thread& thread : threads) thread.join();
+    const auto timers = std::make_shared<std::promise<void>>();
+    KivPostInvokeEvent([timers] { timers->set_value(); });
+    EXPECT_EQ(timers->get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    locks.clear();
+    for (Host& host : std::span(hosts.get(), 4)) host.channel.Reset();
+    codecs.WaitForEnd();
+    const std::string log = KivTesting::TakeLog();
+    size_t waits = 0;  // each decoder's end waits once
+    for (size_t at = 0; (at = log.find("CKivHostLink::Set, a call", at)) != std::string::npos; ++at) ++waits;
+    EXPECT_EQ(waits, 3u) << log;
 }
 
 // Consumers do on the decoder's own threads whatever they like, up to giving back the channel, while the host

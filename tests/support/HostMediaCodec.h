@@ -55,6 +55,7 @@ public:
     std::atomic<bool> has_none{false};
     std::atomic<bool> fails{false};  // each access unit
     std::atomic<bool> asks_for_key_frames{false};
+    std::atomic<bool> repeats{false};  // the first picture, and takes no memory for it
     std::function<void(const zel::HWMediaCodecParamSets&)> on_sets;
 
 private:
@@ -87,6 +88,7 @@ private:
         }
         KivResult DecodeFrame(const uint8_t* data, uint32_t length, uint32_t time_stamp) override {
             if (m_host.fails) return 77;
+            if (m_host.repeats && m_last) return Deliver(*m_sink);
             AccessUnit unit{.time_stamp = time_stamp, .bytes = Bytes(data, data + length)};
             if (!m_worker.joinable()) {
                 Decode(unit);
@@ -100,6 +102,7 @@ private:
         KivResult Reserved5() override { return ZEL_E_NOTIMPL; }
         // Waits for its thread, as hosts do.
         KivResult Destroy() override {
+            EXPECT_EQ(s_deliveries, 0);
             if (m_worker.joinable()) {
                 {
                     const std::lock_guard guard(m_lock);
@@ -140,13 +143,21 @@ private:
             if (!sink) return;
             if (m_host.asks_for_key_frames) sink->OnRequestKeyFrame(1);
             if (!picture) return;
-            const KivPtr<HostFrame> frame(new HostFrame(MakeSample(*m_pool, *picture, unit.time_stamp)));
-            EXPECT_EQ(sink->OnDecodedFrame(frame.Get()), ZEL_S_OK);
+            m_last = KivPtr(new HostFrame(MakeSample(*m_pool, *picture, unit.time_stamp)));
+            EXPECT_EQ(Deliver(*sink), ZEL_S_OK);
+        }
+        KivResult Deliver(zel::IHWMediaCodecSink& sink) {
+            ++s_deliveries;
+            const KivResult result = sink.OnDecodedFrame(m_last.Get());
+            --s_deliveries;
+            return result;
         }
 
+        static inline thread_local int s_deliveries = 0;  // of any decoder, that this thread is in
         HostMediaCodecs& m_host;
         const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
         Judge m_judge;
+        KivPtr<HostFrame> m_last;
         std::mutex m_lock;  // guards what follows
         std::condition_variable m_changed;
         std::deque<AccessUnit> m_units;

@@ -2,6 +2,7 @@
 
 #include "CKivHWDecoderPlaces.h"
 #include "CKivIntelHWBase.h"
+#include "CKivParamSets.h"
 #include "HardwareDecoderTarget.h"
 #include "HostMediaCodec.h"
 #include "KivBitReader.h"
@@ -64,7 +65,8 @@ void ExpectSame(const std::vector<AccessUnit>& stream, const std::vector<Decoder
 }
 
 TEST_F(HostDecoders, AreToldWhatTheStreamBrings) {
-    std::vector<AccessUnit> stream = EncodeX264(320, 180, 4, "keyint=2");
+    std::vector<AccessUnit> stream =
+        EncodeX264(320, 180, 4, "keyint=2:colorprim=bt709:transfer=bt709:colormatrix=bt709");
     const std::vector<AccessUnit> larger = EncodeX264(640, 360, 2, "", 500);
     stream.insert(stream.end(), larger.begin(), larger.end());
     HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
@@ -82,6 +84,7 @@ TEST_F(HostDecoders, AreToldWhatTheStreamBrings) {
         host.asks_for_key_frames = true;
         EXPECT_EQ(Decode(*decoder, larger[0]), ZEL_S_OK);
         EXPECT_EQ(shown.key_frames_lost, 1);
+        EXPECT_EQ(shown.colors.primaries, 1);
         shown.pictures.resize(stream.size());
     }
     EXPECT_EQ(host.Take(), (std::vector<std::string>{"sink", "sets 320x180 1", "info 133 6 7 9",
@@ -145,6 +148,27 @@ TEST_F(HostDecoders, GetNoMoreThanTheirTablesHold) {
     EXPECT_EQ(shown.key_frames_lost, 3);
 }
 
+// One set that begins as another one does is no part of it.
+TEST(ParamSets, AreComparedWhole) {
+    const Bytes sps{0, 0, 0, 1, 0x67, 66}, pps{0, 0, 0, 1, 0x68, 0xCE, 0x38},
+        longer{0, 0, 0, 1, 0x68, 0xCE, 0x38, 0x80};
+    CKivParamSets sets;
+    const auto update = [&](const std::vector<Bytes>& units) {
+        Bytes bytes;
+        std::vector<int32_t> lengths;
+        for (const Bytes& unit : units) {
+            bytes.insert(bytes.end(), unit.begin(), unit.end());
+            lengths.push_back(static_cast<int32_t>(unit.size()));
+        }
+        return sets.Update({bytes, lengths, 0, 0, 0});
+    };
+    EXPECT_TRUE(update({sps, longer, pps}));
+    EXPECT_FALSE(update({sps}));
+    EXPECT_FALSE(update({sps, longer}));
+    EXPECT_TRUE(update({sps, pps}));
+    EXPECT_TRUE(update({sps, pps, longer}));
+}
+
 TEST_F(HostDecoders, GiveWayToSoftwareWhereThereIsNone) {
     const std::vector<AccessUnit> stream = EncodeX264(320, 180, 2);
     DecoderOwner shown;
@@ -186,10 +210,12 @@ TEST_F(HostDecoders, MayEndWhileTheirOwnThreadsDeliver) {
         std::atomic<int> pictures{0};
         DecoderOwner shown;
         auto decoder = std::make_unique<Decoder>(shown, true);
+        auto neighbour = std::make_unique<Decoder>(shown, true);
         IKivDecoder& object = **decoder;
         shown.on_picture = [&](IKivVideoSample*) {
             uint32_t value = 0;
             object.GetCodecType(&value);
+            neighbour.reset();
             if (++pictures == 3 && round % 3 == 0) object.Uninit();
         };
         std::thread other([&] {
@@ -206,7 +232,7 @@ TEST_F(HostDecoders, MayEndWhileTheirOwnThreadsDeliver) {
         const int last = pictures;  // none comes any more
         host.WaitForEnd();
         EXPECT_EQ(pictures, last);
-        EXPECT_EQ(host.Count("destroyed"), 1);
+        EXPECT_EQ(host.Count("destroyed"), 2);
     }
 }
 
@@ -265,6 +291,8 @@ TEST_F(IntelDecoder, RecoversWithKeyFrames) {
     std::minstd_rand random(3);
     DecoderOwner shown;
     const Decoder decoder(shown, false);
+    EXPECT_EQ(Decode(*decoder, stream[1]), ZEL_E_FAIL);  // no key frame yet
+    EXPECT_EQ(std::exchange(shown.key_frames_lost, 0), 1);
     for (int round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
         for (size_t i = 0; i < 4; ++i) {
@@ -314,7 +342,8 @@ TEST_F(IntelDecoder, MayBeEndedOrResetInsideItsSink) {
     }
 }
 
-// Whatever the runtime does, the call ends in time, and the next key frame is another try.
+// Whatever the runtime does, the call ends in time, and the next key frame is another try. One that hangs isn't
+// closed, and isn't tried for ever.
 TEST_F(IntelDecoder, EndsInTimeWhateverTheRuntimeDoes) {
     const std::vector<AccessUnit> stream = EncodeX264(640, 360, 8, "keyint=2:min-keyint=2:qp=4");
     constexpr uint32_t kForEver = 1'000'000;
@@ -323,30 +352,32 @@ TEST_F(IntelDecoder, EndsInTimeWhateverTheRuntimeDoes) {
         int64_t status;
         uint32_t count;
         bool fails;
+        bool hangs = false;
     } cases[]{
         {"MFXVideoDECODE_DecodeHeader", MFX_ERR_UNKNOWN, 1, true},
         {"MFXVideoDECODE_Query", MFX_ERR_UNSUPPORTED, 1, true},
         {"MFXVideoDECODE_Query", MFX_WRN_PARTIAL_ACCELERATION, 1, false},
         {"MFXVideoDECODE_QueryIOSurf", MFX_ERR_UNSUPPORTED, 1, true},
         {"MFXVideoDECODE_Init", MFX_ERR_MEMORY_ALLOC, 1, true},
-        {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_DEVICE_FAILED, 1, true},
+        {"MFXVideoDECODE_Init", MFX_ERR_DEVICE_LOST, 1, true, true},
+        {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_DEVICE_FAILED, 1, true, true},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_WRN_DEVICE_BUSY, 100, false},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_MORE_SURFACE, 2, false},
-        {"MFXVideoDECODE_DecodeFrameAsync", MFX_WRN_DEVICE_BUSY, kForEver, true},
+        {"MFXVideoDECODE_DecodeFrameAsync", MFX_WRN_DEVICE_BUSY, kForEver, true, true},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_MORE_DATA, kForEver, true},  // leaves all bytes
         {"MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeThrows, 1, true},
         {"MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeOnlyAnswers, 1, true},
         {"MFXVideoCORE_SyncOperation", MFX_ERR_UNKNOWN, 1, true},
-        {"MFXVideoCORE_SyncOperation", KivTesting::kRuntimeHangs, 1, true},
-        {"MFXVideoCORE_SyncOperation", MFX_WRN_IN_EXECUTION, 1, true},
+        {"MFXVideoCORE_SyncOperation", KivTesting::kRuntimeHangs, 1, true, true},
+        {"MFXVideoCORE_SyncOperation", MFX_WRN_IN_EXECUTION, 1, true, true},
     };
     KivTesting::SetTime(1'000'000);
     DecoderOwner shown;
-    const Decoder decoder(shown, false);
+    std::optional<Decoder> made;
     const auto decode = [&](const AccessUnit& unit) {
         std::atomic<bool> done{false};
         std::function<void()> call = [&] {
-            Decode(*decoder, unit);
+            Decode(**made, unit);
             done = true;
         };
         const auto run = [](void* function) {
@@ -363,16 +394,27 @@ TEST_F(IntelDecoder, EndsInTimeWhateverTheRuntimeDoes) {
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.call) + " " + std::to_string(test.status));
-        decode(stream[0]);
-        EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 1), ZEL_S_OK);
-        shown = {};
-        KivTesting::FailNext(test.call, static_cast<uint32_t>(test.status), test.count);
-        for (size_t i = 2; i < 6 && shown.key_frames_lost == 0; ++i) decode(stream[i]);
-        EXPECT_EQ(shown.key_frames_lost > 0, test.fails);
-        KivTesting::FailNext(test.call, 0, 0);
-        shown.pictures.clear();
+        made.emplace(shown, false);
+        const Decoder& decoder = *made;
+        const auto fail = [&] {
+            decode(stream[0]);
+            EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 1), ZEL_S_OK);
+            shown = {};
+            KivTesting::FailNext(test.call, static_cast<uint32_t>(test.status), test.count);
+            for (size_t i = 2; i < 6 && shown.key_frames_lost == 0; ++i) decode(stream[i]);
+            EXPECT_EQ(shown.key_frames_lost > 0, test.fails);
+            EXPECT_EQ(shown.pictures.empty(), test.fails);  // no unfinished one
+            KivTesting::FailNext(test.call, 0, 0);
+            shown.pictures.clear();
+        };
+        KivTesting::KeepLog(0);
+        fail();
         for (const size_t i : {6, 7}) EXPECT_EQ(Decode(*decoder, stream[i]), ZEL_S_OK);
         ExpectSame({stream.begin() + 6, stream.end()}, shown.pictures);
+        EXPECT_EQ(KivTesting::TakeLog().find("fatal gpu hang, skip") != std::string::npos, test.hangs);
+        if (!test.hangs) continue;
+        for (int i = 0; i < 2; ++i) fail();
+        EXPECT_EQ(Decode(*decoder, stream[6]), ZEL_E_FAIL);
     }
 }
 

@@ -57,7 +57,6 @@ KivResult CKivHWDecodeAdapter::Init(uint32_t video_type, uint32_t codec_type, ui
     m_pHWDecoder = m_bExternalDecoder ? CKivHostDecoder::Create(sink) : CreateKivIntelHWDecode(*this);
     KivLog(2, "CKivHWDecodeAdapter::Init, create&init HW decoder");
     if (!m_pHWDecoder) return ZEL_E_FAIL;
-    m_ParamSets.Clear();
     m_pSink = sink;
     m_bInitialized = true;
     return ZEL_S_OK;
@@ -183,7 +182,7 @@ KivResult CKivHWDecodeAdapter::FeedHardware(IKivHWDecoder& hardware, const KivAc
             return result;
         }
     }
-    if (m_bExternalDecoder && std::exchange(m_bViewInfoPending, false))
+    if (std::exchange(m_bViewInfoPending, false))
         hardware.SetFrameInfo(unit.time_stamp, m_uCsi, m_uVid, m_ViewInfo);
     const KivResult result = hardware.DecodeFrame(unit);
     if (result != ZEL_S_OK) {

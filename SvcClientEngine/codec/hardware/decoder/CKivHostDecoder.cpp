@@ -6,8 +6,25 @@
 #include "IKivVideoSample.h"
 #include "KivMediaUtil.h"
 #include "KivProcessState.h"
+#include "KoThread.h"
 
 namespace torva {
+namespace {
+
+thread_local uint32_t t_calls = 0;  // of hosts' decoders, that this thread is in
+
+// For what may wait until others have left the engine: not even timers wait for it.
+void RunOnOwnThread(std::function<void()> call) {
+    AKoThread* thread = nullptr;
+    if (CreateUserTaskThread("host_decoder", &thread) != ZEL_S_OK) return KivPostInvokeEvent(std::move(call));
+    KoPostInvoke(thread, [thread, call = std::move(call)] {
+        call();
+        thread->Stop();
+        thread->Destory();
+    });
+}
+
+}  // namespace
 
 // What the host's decoder calls.
 class CKivHostDecoderSink final : public zel::IHWMediaCodecSink {
@@ -21,49 +38,60 @@ public:
         if (!found) return ZEL_S_OK;
         const auto sample = KivAdopt(static_cast<IKivVideoSample*>(found));
         // The engine may end this object in there.
-        if (result == ZEL_S_OK)
-            m_owner.Call([&](IKivVideoDecoderSink& owner) { owner.OnDecoded(sample.Get(), 0); });
+        if (result == ZEL_S_OK) Tell([&](IKivVideoDecoderSink& owner) { owner.OnDecoded(sample.Get(), 0); });
         return ZEL_S_OK;
     }
     KivResult OnRequestKeyFrame(uint32_t needed) override {
-        if (needed) m_owner.Call([](IKivVideoDecoderSink& owner) { owner.OnKeyFrameLost(); });
+        if (needed) Tell([](IKivVideoDecoderSink& owner) { owner.OnKeyFrameLost(); });
         return ZEL_S_OK;
     }
 
-    bool Silence() { return m_owner.Set(nullptr); }  // false: a call to the owner still runs
+    void Silence() { m_owner.Set(nullptr); }
+    bool IsInCall() const { return m_calls != 0; }
 
 private:
+    template <class Function>
+    void Tell(Function function) {
+        ++t_calls;
+        ++m_calls;
+        m_owner.Call(function);
+        --m_calls;
+        --t_calls;
+    }
+
     CKivHostLink<IKivVideoDecoderSink> m_owner;
+    std::atomic<uint32_t> m_calls{0};
 };
 
 std::shared_ptr<IKivHWDecoder> CKivHostDecoder::Create(IKivVideoDecoderSink* sink) {
-    const auto engine_side = std::make_shared<CKivHostDecoderSink>(sink);
-    zel::IHWMediaCodec* codec = nullptr;
+    const std::shared_ptr<CKivHostDecoder> decoder(new CKivHostDecoder(sink));
     KivProcessState& state = KivGetProcessState();
     const std::lock_guard lock(state.hw_media_codec_lock);
     if (!state.hw_media_codec_factory) {
         KivLog(0, "CKivHWDecodeAdapter::Init failed, since g_HWMediaCodecLock is not registered");
         return nullptr;
     }
-    state.hw_media_codec_factory("lumiform", &codec, engine_side.get());
-    if (!codec) {
+    state.hw_media_codec_factory("lumiform", &decoder->m_codec, decoder->m_sink.get());
+    if (!decoder->m_codec) {
         KivLog(0, "CKivHWDecodeAdapter::Init failed, since m_pExternalDecoder is NULL");
         return nullptr;
     }
-    codec->SetSink(engine_side.get());
-    return std::make_shared<CKivHostDecoder>(codec, engine_side);
+    decoder->m_codec->SetSink(decoder->m_sink.get());
+    return decoder;
 }
 
-CKivHostDecoder::CKivHostDecoder(zel::IHWMediaCodec* codec, std::shared_ptr<CKivHostDecoderSink> sink)
-    : m_codec(codec), m_sink(std::move(sink)) {}
+CKivHostDecoder::CKivHostDecoder(IKivVideoDecoderSink* sink)
+    : m_sink(std::make_shared<CKivHostDecoderSink>(sink)) {}
 
 CKivHostDecoder::~CKivHostDecoder() {
+    if (!m_codec) return;
     const auto end = [codec = m_codec, sink = m_sink] {
         codec->SetSink(nullptr);
         codec->Destroy();
     };
-    // This may be the very thread that the host waits for in there.
-    m_sink->Silence() ? end() : KivPostInvokeEvent(end);
+    // The host may wait in there for the thread that is still in a call, which may be this one. Where several
+    // decoders share a thread, that may also be one in the call of another.
+    m_sink->IsInCall() || t_calls != 0 ? RunOnOwnThread(end) : end();
 }
 
 void CKivHostDecoder::Silence() {

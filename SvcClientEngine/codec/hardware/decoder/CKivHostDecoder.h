@@ -13,9 +13,8 @@ class CKivHostDecoderSink;
 // A decoder that the host has registered. Its pictures go to the sink at once, on whichever thread they come.
 class CKivHostDecoder final : public IKivHWDecoder {
 public:
-    // Null: the host has none. The sink is not called after Silence, or the end.
+    // Null: the host has none. The sink is not called after Silence.
     static std::shared_ptr<IKivHWDecoder> Create(IKivVideoDecoderSink* sink);
-    CKivHostDecoder(zel::IHWMediaCodec* codec, std::shared_ptr<CKivHostDecoderSink> sink);
     // The host may wait for its own threads meanwhile, and they for the engine: no lock may be held.
     ~CKivHostDecoder() override;
 
@@ -25,8 +24,10 @@ public:
     void Silence() override;
 
 private:
-    zel::IHWMediaCodec* const m_codec;
+    explicit CKivHostDecoder(IKivVideoDecoderSink* sink);
+
     const std::shared_ptr<CKivHostDecoderSink> m_sink;  // the host calls it until Destroy has returned
+    zel::IHWMediaCodec* m_codec = nullptr;
     uint8_t m_pps[zel::kHWMediaMostPps][zel::kHWMediaMostSetBytes];
     std::array<uint32_t, zel::kHWMediaMostPps> m_pps_lengths{};
 };

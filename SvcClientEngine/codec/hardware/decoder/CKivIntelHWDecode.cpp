@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kLeastInput = 102400;  // bytes
 constexpr uint32_t kSurfaceStep = 32;     // both sides are multiples of it
+constexpr uint32_t kMostHangs = 3;        // each costs the memory of a decoder
 
 constexpr uint32_t AlignSide(uint32_t side) {
     return (side + kSurfaceStep - 1) / kSurfaceStep * kSurfaceStep;
@@ -38,24 +39,40 @@ KivResult CKivIntelHWDecode::Init() {
     return m_session.InitSession() >= MFX_ERR_NONE && m_session.HasSession() ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
-// The runtime may use the surfaces until it is closed.
 void CKivIntelHWDecode::Close() {
-    m_session.DecoderClose();
-    m_surfaces.clear();
-    m_pixels.reset();
+    if (m_session.Hangs()) {
+        LeaveAlone();
+    } else {
+        m_session.DecoderClose();
+    }
+    m_work.surfaces.clear();
+    m_work.pixels.reset();
     m_input.DataOffset = m_input.DataLength = 0;
+}
+
+// Closing might never return, and the driver may still come back to its memory, which therefore stays for good.
+void CKivIntelHWDecode::LeaveAlone() {
+    m_session.UninitSession();
+    m_session.SetFatalStatus(MFX_ERR_NONE);
+    ++m_hangs;
+    static std::mutex lock;
+    static auto& lost = *new std::vector<Work>;
+    const std::lock_guard guard(lock);
+    lost.push_back(std::exchange(m_work, {}));
 }
 
 // Warnings are none of a decoder's business.
 mfxStatus CKivIntelHWDecode::CheckStep(const char* step, mfxStatus status) {
     if (m_session.TakeFailure()) status = MFX_ERR_UNKNOWN;
     if (status >= MFX_ERR_NONE) return MFX_ERR_NONE;
+    m_session.SetFatalStatus(status);
     KivLogThis(0, "CKivIntelHWDecode::Reset ", step, " failed, lRet", status);
     return status;
 }
 
 KivResult CKivIntelHWDecode::Reset(const KivAccessUnit& unit) {
     Close();
+    if (!m_session.HasSession() && (m_hangs >= kMostHangs || Init() != ZEL_S_OK)) return ZEL_E_FAIL;
     m_session.TakeFailure();
     m_param = {};
     m_param.AsyncDepth = 1;
@@ -72,7 +89,7 @@ KivResult CKivIntelHWDecode::Reset(const KivAccessUnit& unit) {
         status = CheckStep("DecoderQueryIOSurf", m_session.DecoderQueryIOSurf(&m_param, &request));
     if (status == MFX_ERR_NONE) status = AllocateSurfaces(request);
     if (status == MFX_ERR_NONE) status = CheckStep("DecoderInit", m_session.DecoderInit(&m_param));
-    if (status != MFX_ERR_NONE) m_surfaces.clear();
+    if (status != MFX_ERR_NONE) m_work.surfaces.clear();
     return static_cast<KivResult>(status);
 }
 
@@ -82,14 +99,14 @@ mfxStatus CKivIntelHWDecode::AllocateSurfaces(const mfxFrameAllocRequest& reques
     const size_t luma = size_t{pitch} * height;
     const size_t size = luma * 3 / 2;
     if (size == 0 || pitch > UINT16_MAX) return CheckStep("surfaces", MFX_ERR_UNSUPPORTED);
-    m_pixels.reset(new (std::nothrow) uint8_t[size * request.NumFrameSuggested]);
-    if (!m_pixels) return CheckStep("surfaces", MFX_ERR_MEMORY_ALLOC);
-    m_surfaces.resize(request.NumFrameSuggested);
-    for (size_t i = 0; i < m_surfaces.size(); ++i) {
-        mfxFrameSurface1& surface = m_surfaces[i];
+    m_work.pixels.reset(new (std::nothrow) uint8_t[size * request.NumFrameSuggested]);
+    if (!m_work.pixels) return CheckStep("surfaces", MFX_ERR_MEMORY_ALLOC);
+    m_work.surfaces.resize(request.NumFrameSuggested);
+    for (size_t i = 0; i < m_work.surfaces.size(); ++i) {
+        mfxFrameSurface1& surface = m_work.surfaces[i];
         surface.Info = m_param.mfx.FrameInfo;
         surface.Data.Pitch = static_cast<mfxU16>(pitch);
-        surface.Data.Y = m_pixels.get() + i * size;
+        surface.Data.Y = m_work.pixels.get() + i * size;
         surface.Data.UV = surface.Data.Y + luma;
         surface.Data.V = surface.Data.UV + 1;
     }
@@ -99,11 +116,12 @@ mfxStatus CKivIntelHWDecode::AllocateSurfaces(const mfxFrameAllocRequest& reques
 // False: the runtime leaves everything.
 bool CKivIntelHWDecode::Append(std::span<const uint8_t> bytes) {
     if (m_input.DataLength > kLeastInput) return false;
-    std::copy_n(m_buffer.data() + m_input.DataOffset, m_input.DataLength, m_buffer.data());
-    m_buffer.resize(std::max<size_t>({m_buffer.size(), m_input.DataLength + bytes.size(), kLeastInput}));
-    std::ranges::copy(bytes, m_buffer.data() + m_input.DataLength);
-    m_input.Data = m_buffer.data();
-    m_input.MaxLength = static_cast<uint32_t>(m_buffer.size());
+    std::copy_n(m_work.input.data() + m_input.DataOffset, m_input.DataLength, m_work.input.data());
+    m_work.input.resize(
+        std::max<size_t>({m_work.input.size(), m_input.DataLength + bytes.size(), kLeastInput}));
+    std::ranges::copy(bytes, m_work.input.data() + m_input.DataLength);
+    m_input.Data = m_work.input.data();
+    m_input.MaxLength = static_cast<uint32_t>(m_work.input.size());
     m_input.DataOffset = 0;
     m_input.DataLength += static_cast<uint32_t>(bytes.size());
     m_input.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;  // else the picture waits for the next unit
@@ -113,16 +131,17 @@ bool CKivIntelHWDecode::Append(std::span<const uint8_t> bytes) {
 // The runtime locks those that later pictures refer to.
 mfxFrameSurface1* CKivIntelHWDecode::GetFreeSurface() {
     const auto free =
-        std::ranges::find_if(m_surfaces, [](const auto& surface) { return !surface.Data.Locked; });
-    return free != m_surfaces.end() ? &*free : nullptr;
+        std::ranges::find_if(m_work.surfaces, [](const auto& surface) { return !surface.Data.Locked; });
+    return free != m_work.surfaces.end() ? &*free : nullptr;
 }
 
 KivResult CKivIntelHWDecode::DecodeFrame(const KivAccessUnit& unit) {
-    if (m_surfaces.empty()) return ZEL_E_FAIL;
+    if (m_work.surfaces.empty()) return ZEL_E_FAIL;
     m_input.TimeStamp = unit.time_stamp;
     const mfxStatus status = Append(unit.bytes) ? Decode(unit.time_stamp) : MFX_ERR_NOT_ENOUGH_BUFFER;
     if (status == MFX_ERR_NONE) return ZEL_S_OK;
     KivLogThis(0, "CKivIntelHWDecode::DecodeFrame error reported by hw status = ", status);
+    m_session.SetFatalStatus(status);
     Close();
     return ZEL_E_FAIL;
 }

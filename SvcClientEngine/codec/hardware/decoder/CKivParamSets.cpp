@@ -13,6 +13,8 @@ bool CKivParamSets::Update(const KivAccessUnit& unit) {
         m_new.insert(m_new.end(), set.begin(), set.end());
     });
     if (types != (1u << kKivNalSps | 1u << kKivNalPps)) return false;
+    constexpr uint8_t kStartCode[]{0, 0, 0, 1};
+    m_new.insert(m_new.end(), std::begin(kStartCode), std::end(kStartCode));
     if (m_new.size() <= m_sets.size() && std::equal(m_new.begin(), m_new.end(), m_sets.begin())) return false;
     m_sets.swap(m_new);
     return true;

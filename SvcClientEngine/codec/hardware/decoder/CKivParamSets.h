@@ -15,7 +15,8 @@ public:
     void Clear() { m_sets.clear(); }
 
 private:
-    std::vector<uint8_t> m_sets;  // one behind the other, as they came
+    // One behind the other, as they came. A start code ends them, so that none is taken for a longer one.
+    std::vector<uint8_t> m_sets;
     std::vector<uint8_t> m_new;
 };
 
