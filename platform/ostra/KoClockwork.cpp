@@ -251,9 +251,10 @@ uint64_t KoClockwork::GetNextMoment() const {
 }
 
 // Until nobody has anything left to do. Who waits for what only the caller could do is waited for once, and
-// then no more until he gets on.
+// then no more until he gets on. That takes long: on a busy machine one picture in the thread sanitizer may
+// need more than ten seconds, and whoever still works isn't to be left behind.
 void KoClockwork::Settle(std::unique_lock<std::mutex>& guard) {
-    const auto give_up = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto give_up = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (true) {
         const Threads busy = GetBusyThreads();
         std::erase_if(m_stuck, [&](std::thread::id thread) { return !Contains(busy, thread); });

@@ -14,7 +14,7 @@ namespace KivTesting {
 // through: timer callbacks, timed waits, events posted to the library's threads, and the work of threads that
 // _beginthreadex began. Threads that are due at the same moment go one after the other, in the same order each
 // time. Whoever waits himself, for a later time or for an event that isn't set, is left waiting; one that is
-// held up by anything else holds the time for ten real seconds.
+// held up by anything else holds the time for a real minute.
 void SetTime(uint64_t microseconds);
 void AdvanceTime(uint64_t microseconds);
 

@@ -61,90 +61,95 @@ protected:
     KivTestScope m_scope;
 };
 
-TEST_F(AV1Call, ShowsEveryPictureWhateverHappensToTheEncoder) {
-    for (const auto type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS}) {
-        const std::unique_ptr<Call> call = Begin(type);
-        const auto set = [&](uint32_t id, uint32_t value) {
-            return [&call, id, value] { call->sender.channel->SetParams(id, &value, nullptr, 0); };
-        };
-        const auto rest = [&] {
-            call->now += 5000;
-            KivTesting::AdvanceTime(5000000);
-        };
-        const struct {
-            const char* what;
-            std::function<void()> happens;
-            KivRtpCodec codec = KIV_RTP_AV1;
-        } steps[]{
-            {"begins", [] {}},
-            {"a job fails", [] { KivTesting::FailNext("av1_encoder_run", 7); }},
-            {"pictures are refused", [] { KivTesting::FailNext("av1_encoder_encode", 7, 3); }},
-            {"vetoed", set(KIV_DPC_DISABLE_AV1, 1), KIV_RTP_H264},
-            {"allowed again", set(KIV_DPC_DISABLE_AV1, 0)},
-            {"switched off", set(KIV_VIDEO_ENABLE_AV1, 0), KIV_RTP_H264},
-            {"switched on", set(KIV_VIDEO_ENABLE_AV1, 1)},
-            {"suspended and resumed",
-             [&] {
-                 set(KIV_SUSPEND_INPUT, 1)();
-                 call->Run(10);
-                 rest();
-                 set(KIV_SUSPEND_INPUT, 0)();
-             }},
-            {"stopped and started",
-             [&] {
-                 call->sender.channel->StopSend();
-                 rest();
-                 call->sender.channel->StartSend();
-             }},
-            {"nothing to show", rest},
-        };
-        for (const auto& step : steps) {
-            SCOPED_TRACE(testing::Message() << type << " " << step.what);
-            step.happens();
-            call->Run(30);
-            const std::vector<int> seen = call->Look();
-            // Pages are sent ten times a second in AV1. H.264 leaves pictures out for the bit rate's sake.
-            EXPECT_GE(seen.size(), type == KIV_SOURCE_SHARE && step.codec == KIV_RTP_AV1 ? 9u : 22u);
-            EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
-            EXPECT_EQ(call->sender.rtp.codecs[1], step.codec);
-        }
-        EXPECT_EQ(call->heard.Count("key"), 0);
+class AV1SourceCall : public AV1Call, public testing::WithParamInterface<KivVideoSourceType> {};
+INSTANTIATE_TEST_SUITE_P(, AV1SourceCall,
+                         testing::Values(KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS));
+
+TEST_P(AV1SourceCall, ShowsEveryPictureWhateverHappensToTheEncoder) {
+    const KivVideoSourceType type = GetParam();
+    const std::unique_ptr<Call> call = Begin(type);
+    const auto set = [&](uint32_t id, uint32_t value) {
+        return [&call, id, value] { call->sender.channel->SetParams(id, &value, nullptr, 0); };
+    };
+    const auto rest = [&] {
+        call->now += 5000;
+        KivTesting::AdvanceTime(5000000);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        KivRtpCodec codec = KIV_RTP_AV1;
+    } steps[]{
+        {"begins", [] {}},
+        {"a job fails", [] { KivTesting::FailNext("av1_encoder_run", 7); }},
+        {"pictures are refused", [] { KivTesting::FailNext("av1_encoder_encode", 7, 3); }},
+        {"vetoed", set(KIV_DPC_DISABLE_AV1, 1), KIV_RTP_H264},
+        {"allowed again", set(KIV_DPC_DISABLE_AV1, 0)},
+        {"switched off", set(KIV_VIDEO_ENABLE_AV1, 0), KIV_RTP_H264},
+        {"switched on", set(KIV_VIDEO_ENABLE_AV1, 1)},
+        {"suspended and resumed",
+         [&] {
+             set(KIV_SUSPEND_INPUT, 1)();
+             call->Run(10);
+             rest();
+             set(KIV_SUSPEND_INPUT, 0)();
+         }},
+        {"stopped and started",
+         [&] {
+             call->sender.channel->StopSend();
+             rest();
+             call->sender.channel->StartSend();
+         }},
+        {"nothing to show", rest},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(testing::Message() << type << " " << step.what);
+        step.happens();
+        call->Run(30);
+        const std::vector<int> seen = call->Look();
+        // Pages are sent ten times a second in AV1. H.264 leaves pictures out for the bit rate's sake.
+        EXPECT_GE(seen.size(), type == KIV_SOURCE_SHARE && step.codec == KIV_RTP_AV1 ? 9u : 22u);
+        EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
+        EXPECT_EQ(call->sender.rtp.codecs[1], step.codec);
     }
+    EXPECT_EQ(call->heard.Count("key"), 0);
 }
 
-TEST_F(AV1Call, RecoversFromLosses) {
-    for (const auto type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
-        const std::unique_ptr<Call> call = Begin(type);
-        std::optional<uint32_t> lost;
-        const auto lose_next = [&](int layer) {
-            lost.reset();
-            call->loses = [&, layer](const KivEncodedUnit& unit) {
-                if (!lost && unit.temporal_id == layer) lost = unit.time_stamp;
-                return unit.time_stamp == lost;
-            };
+class AV1LossyCall : public AV1Call, public testing::WithParamInterface<KivVideoSourceType> {};
+INSTANTIATE_TEST_SUITE_P(, AV1LossyCall, testing::Values(KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE));
+
+TEST_P(AV1LossyCall, RecoversFromLosses) {
+    const KivVideoSourceType type = GetParam();
+    const std::unique_ptr<Call> call = Begin(type);
+    std::optional<uint32_t> lost;
+    const auto lose_next = [&](int layer) {
+        lost.reset();
+        call->loses = [&, layer](const KivEncodedUnit& unit) {
+            if (!lost && unit.temporal_id == layer) lost = unit.time_stamp;
+            return unit.time_stamp == lost;
         };
-        call->Run(60);
-        if (type != KIV_SOURCE_SHARE) {
-            call->Look();
-            lose_next(1);
-            call->Run(30);
-            EXPECT_EQ(std::ranges::count(call->Look(), 0), 1);
-            EXPECT_EQ(call->heard.Count("key"), 0);
-        }
-        // Also of the first picture after a change of the codec.
-        for (const bool av1 : {true, false, true}) {
-            SCOPED_TRACE(testing::Message() << type << " " << av1);
-            call->EnableAV1(av1);
-            lose_next(0);
-            call->Run(90);
-            EXPECT_GT(call->heard.Count("key"), 0);
-            call->heard.Take();
-            EXPECT_LT(std::ranges::count(call->Look(), 0), 25);
-            call->Run(30);
-            const std::vector<int> seen = call->Look();
-            EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
-            EXPECT_EQ(call->heard.Count("key"), 0);
-        }
+    };
+    call->Run(60);
+    if (type != KIV_SOURCE_SHARE) {
+        call->Look();
+        lose_next(1);
+        call->Run(30);
+        EXPECT_EQ(std::ranges::count(call->Look(), 0), 1);
+        EXPECT_EQ(call->heard.Count("key"), 0);
+    }
+    // Also of the first picture after a change of the codec.
+    for (const bool av1 : {true, false, true}) {
+        SCOPED_TRACE(testing::Message() << type << " " << av1);
+        call->EnableAV1(av1);
+        lose_next(0);
+        call->Run(90);
+        EXPECT_GT(call->heard.Count("key"), 0);
+        call->heard.Take();
+        EXPECT_LT(std::ranges::count(call->Look(), 0), 25);
+        call->Run(30);
+        const std::vector<int> seen = call->Look();
+        EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
+        EXPECT_EQ(call->heard.Count("key"), 0);
     }
 }
 

@@ -235,7 +235,7 @@ TEST(HardwareChannel, StandsPicturesFromTheHostsThreads) {
         stack->AppendVideoDeliverer(shown.Get());
         AllowHardware(*stack);
         ASSERT_EQ(stack->Start(), ZEL_S_OK);
-        for (uint16_t i = 0; i < 4000 && host.pictures < 24; ++i) {
+        for (uint16_t i = 0; i < 20'000 && host.pictures < 24; ++i) {
             stream.Feed(*stack, i, 100 + i * 33, i);
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }

@@ -104,7 +104,7 @@ TEST(Sharing, SettlesWhatItShows) {
     uint64_t now = 50000;
     KivTesting::SetTime(now * 1000);
     SendCall call(KIV_SOURCE_SHARE);
-    ASSERT_EQ(SetViewers(*call.channel, {{1, 640, 360, 1000000, 15}}), ZEL_S_OK);
+    ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 1000000, 15}}), ZEL_S_OK);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
     const struct {
         KivChannelParam param;
@@ -134,7 +134,7 @@ TEST(Sharing, SettlesWhatItShows) {
         std::optional<uint64_t> told_after;
         std::string last_told;
         for (; now < begin + 9000; now += 100, ++time) {
-            call.Deliver(step.film ? MakePicture(640, 360, time * 3) : MakePage(640, 360, time / 10), now);
+            call.Deliver(step.film ? MakePicture(320, 180, time * 3) : MakePage(320, 180, time / 10), now);
             KivTesting::AdvanceTime(100000);
             for (const std::string& note : call.notices.Take()) {
                 if (!note.starts_with("content")) continue;
@@ -160,7 +160,7 @@ TEST(Sharing, SettlesWhatItShows) {
     KivTesting::AdvanceTime(2000000);
     call.channel->StartSend();
     for (const uint64_t end = now + 3000; now < end; now += 100) {
-        call.Deliver(MakePage(640, 360, 0), now);
+        call.Deliver(MakePage(320, 180, 0), now);
         KivTesting::AdvanceTime(100000);
     }
     EXPECT_EQ(call.notices.Count("content 2"), 0);
@@ -202,62 +202,68 @@ private:
     int m_time = 0;
 };
 
+struct ModelsCase {
+    const char* name;
+    bool thresholds;
+    bool late;  // the models are only asked for once the stream runs
+};
+class ModelsTest : public testing::TestWithParam<ModelsCase> {};
+
 // With thresholds the models' detector waits until it is sure, and the stream follows at once. Without them the
 // stream itself doesn't change twice in five seconds.
-TEST(Sharing, ModelsTellWhatItShows) {
-    const struct {
-        bool thresholds;
-        bool late;  // the models are only asked for once the stream runs
-    } cases[]{{true, false}, {true, true}, {false, false}};
-    for (const auto [thresholds, late] : cases) {
-        SCOPED_TRACE(testing::Message() << thresholds << late);
-        const KivTestScope scope;
-        KivTesting::SetFeatureToggle(114, thresholds);
-        ScreenHost host;
-        host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
-        if (!late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
-        ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
-        if (late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
-        EXPECT_EQ(host.Share(false, 6000, "content 2 1"), std::nullopt);
-        EXPECT_TRUE(host.told_count == 1 || !thresholds);  // they know what the stream is coded for
-        const std::optional<uint64_t> film = host.Share(true, 4000, "content 2 1");
-        ASSERT_TRUE(film);
-        EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), 2u);
-        const std::optional<uint64_t> page = host.Share(false, 12000, "content 1 1");
-        ASSERT_TRUE(page);
-        if (thresholds) {
-            EXPECT_GE(film, 1000u);
-            EXPECT_GE(page, 7500u);
-            EXPECT_EQ(host.Share(true, 2500, "content 2 1"), std::nullopt);
-        } else {
-            EXPECT_LE(film, 2000u);
-            EXPECT_LE(page, 5000u);
-        }
-
-        // The host's preference overrules them, also those answers that are still on their way.
-        host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 1);
-        host.Share(true, 7000);
-        EXPECT_EQ(host.last_told.substr(0, 9), "content 1");
-        host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0);
-        host.told_count = 0;
-        host.Share(false, 5000);
-        EXPECT_TRUE(host.told_count == 0 || !thresholds);
-        EXPECT_TRUE(host.Share(true, 7000, "content 2 1"));
-
-        // The next share begins anew, also where it begins without them: its first film is believed sooner.
-        for (const uint32_t asked : {1, 0}) {
-            host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, asked);
-            host.call.channel->StopSend();
-            host.call.channel->StartSend();
-            host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
-            EXPECT_TRUE(host.Share(true, thresholds ? 2000 : 8000, "content 2 1"));
-        }
-
-        // The library takes over again.
-        host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 0);
-        EXPECT_TRUE(host.Share(false, 9000, "content 1 2"));
+TEST_P(ModelsTest, TellWhatItShows) {
+    const auto [name, thresholds, late] = GetParam();
+    const KivTestScope scope;
+    KivTesting::SetFeatureToggle(114, thresholds);
+    ScreenHost host;
+    host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
+    if (!late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+    ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+    if (late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+    EXPECT_EQ(host.Share(false, 6000, "content 2 1"), std::nullopt);
+    EXPECT_TRUE(host.told_count == 1 || !thresholds);  // they know what the stream is coded for
+    const std::optional<uint64_t> film = host.Share(true, 4000, "content 2 1");
+    ASSERT_TRUE(film);
+    EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), 2u);
+    const std::optional<uint64_t> page = host.Share(false, 12000, "content 1 1");
+    ASSERT_TRUE(page);
+    if (thresholds) {
+        EXPECT_GE(film, 1000u);
+        EXPECT_GE(page, 7500u);
+        EXPECT_EQ(host.Share(true, 2500, "content 2 1"), std::nullopt);
+    } else {
+        EXPECT_LE(film, 2000u);
+        EXPECT_LE(page, 5000u);
     }
+
+    // The host's preference overrules them, also those answers that are still on their way.
+    host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 1);
+    host.Share(true, 7000);
+    EXPECT_EQ(host.last_told.substr(0, 9), "content 1");
+    host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0);
+    host.told_count = 0;
+    host.Share(false, 5000);
+    EXPECT_TRUE(host.told_count == 0 || !thresholds);
+    EXPECT_TRUE(host.Share(true, 7000, "content 2 1"));
+
+    // The next share begins anew, also where it begins without them: its first film is believed sooner.
+    for (const uint32_t asked : {1, 0}) {
+        host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, asked);
+        host.call.channel->StopSend();
+        host.call.channel->StartSend();
+        host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
+        EXPECT_TRUE(host.Share(true, thresholds ? 2000 : 8000, "content 2 1"));
+    }
+
+    // The library takes over again.
+    host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 0);
+    EXPECT_TRUE(host.Share(false, 9000, "content 1 2"));
 }
+INSTANTIATE_TEST_SUITE_P(, ModelsTest,
+                         testing::Values(ModelsCase{"WhenSure", true, false},
+                                         ModelsCase{"WhenSureAskedLate", true, true},
+                                         ModelsCase{"AtOnce", false, false}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // Answers come when they come. By then the host may have switched detection off, or decided itself.
 TEST(Sharing, LateAnswersDontOverruleTheHost) {

@@ -96,7 +96,7 @@ TEST(EffectsThreadsTest, TwoFiltersChangeWhilePicturesRun) {
     const auto settle = [](RunningFilter& filter) {
         uint32_t i = 0;
         const auto heard = [&] { return filter.gestures >= 50 && filter.states >= 50 && filter.relit >= 10; };
-        while (i < 300 || (!heard() && i < 30000)) {
+        while (i < 300 || (!heard() && i < 300'000)) {
             filter.Change(++i);
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         }

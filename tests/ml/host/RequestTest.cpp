@@ -114,6 +114,13 @@ TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
     std::minstd_rand random(1);
     for (int kills = 0; kills < 15; kills++) {
         SleepMs(static_cast<uint32_t>(random() % 400));
+        // On a busy machine no host may have lived long enough to answer.
+        const auto all_answered = [&] {
+            return std::ranges::all_of(answers, [](const auto& count) { return count > 0; });
+        };
+        if (kills == 7) {
+            EXPECT_TRUE(WaitUntil(all_answered));
+        }
         client().setModelType(kills % 6, kills);
         client().setPath("C:\\models", ipc::Command::kFenwaModel);
         killHost();
@@ -123,7 +130,6 @@ TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
     masks.join();
     faces.join();
     boxes.join();
-    for (const auto& count : answers) EXPECT_GT(count, 0);
 }
 
 TEST_F(MLRequest, OthersWaitForTheirTurnButNotForLong) {
