@@ -150,10 +150,12 @@ bool Call(const Options& options) {
                                  : camera.Exists() ? static_cast<PictureSource&>(camera)
                                                    : anns_double;
 
-    // H.264 decoders guess the lost parts of a camera's picture. All else needs every packet.
+    // H.264 decoders guess the lost parts of a camera's picture, and encoders in software heal them. All else
+    // needs every packet.
     const RtpLink::Line fast{.loss = options.loss}, safe{.loss = options.loss, .resends = 5};
-    const KivPtr to_ben(new RtpLink(1, 100, options.av1 || options.share ? safe : fast)),
-        to_ann(new RtpLink(2, 200, options.av1 ? safe : fast));
+    const bool heals = !options.av1 && !options.graphics;
+    const KivPtr to_ben(new RtpLink(1, 100, heals && !options.share ? fast : safe)),
+        to_ann(new RtpLink(2, 200, heals ? fast : safe));
 
     Participant ann(anns_source, bens_source.GetType(), to_ben, to_ann),
         ben(bens_source, anns_source.GetType(), to_ann, to_ben);
