@@ -96,11 +96,11 @@ public:
     }
 
 private:
-    // Since the first newer picture that the line carried. The last few before a pause may be left out.
+    // Since a newer picture that the line carried. The very next ones may be left out, as before a pause.
     uint64_t GetWait() {
-        constexpr uint64_t kFew = 5;
-        const std::optional<uint64_t> next = m_log.FindFrom(std::max(m_newest, m_well_from) + 1);
-        if (!next || !m_well || !m_log.FindFrom(*next + kFew)) return 0;
+        constexpr uint64_t kNewer = 5;
+        const std::optional<uint64_t> next = m_log.FindFrom(std::max(m_newest, m_well_from) + kNewer);
+        if (!next || !m_well) return 0;
         const uint64_t now = m_clock.Now();
         return now - std::min(now, CallClock::GetTime(*next));
     }
