@@ -334,8 +334,6 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
     const Bytes marked = MakeMessage({4, 0, 0});
     const Bytes sound = MakeMessage({1, 0, 2, 0});
     const Bytes other_period = MakeMessage({1, 1, 2, 0});
-    const Bytes last_number = MakeMessage({1, 0, 15, 0});  // then they start again
-    const Bytes first_number = MakeMessage({1, 0, 0, 0});
     struct Case {
         const char* name;
         int pictures;
@@ -356,15 +354,25 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
                           Case{"other period", 5, {{request, &other_period}}, true, true},
                           Case{"not allowed", 5, {{request, &sound}}, false, true},
                           Case{"still kept", 6, {{request, &sound}}, true, false, kTightLevel},
-                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel},
-                          Case{"last number", 18, {{request, &last_number}}, true, true, kTightLevel},
-                          Case{"first number", 18, {{request, &first_number}}, true, false, kTightLevel}}) {
+                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel}}) {
         param.enable_long_term_reference = c.allowed;
         param.layers[0].uiLevelIdc = c.level;
         Encoder encoder(m_library, param);
         for (int i = 0; i < c.pictures; ++i) Encode(encoder);
         for (const auto& [option, message] : c.messages) encoder->SetParam(option, message->data());
         EXPECT_EQ(Encode(encoder).IsKey(0), c.key) << c.name;
+    }
+}
+
+// Who missed the picture at which the numbers start again would take the next ones for older.
+TEST_F(CobH264EncoderTest, RecoversOnlyFromPicturesOfTheSameRoundOfNumbers) {
+    constexpr int kNumbers = 8192;
+    const Picture picture = MakePicture(64, 64, 0);
+    for (const int last_sound : {kNumbers - 1, 0}) {
+        Encoder encoder(m_library, MakeParam(64, 64, 1, 1, kBitrate));
+        for (int i = 0; i < kNumbers + 2; ++i) encoder.Encode(picture, GetTime(i));
+        encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST, MakeMessage({1, 0, last_sound, 0}).data());
+        EXPECT_EQ(encoder.Encode(picture, GetTime(kNumbers + 2)).IsKey(0), last_sound != 0);
     }
 }
 

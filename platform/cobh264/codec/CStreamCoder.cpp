@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "FrameNumbers.h"
 #include "Levels.h"
 #include "NalUnits.h"
 #include "ParameterSets.h"
@@ -19,6 +20,7 @@ constexpr uint8_t kRefIdcBase = 2;
 constexpr uint8_t kRefIdcUpper = 1;
 // Up to three temporal layers need them, and so they come and go without a new encoder.
 constexpr int32_t kLeastReferences = 4;
+constexpr int32_t kLongerNumber = 3;  // bytes that a longer frame number may take in a slice, escapes included
 
 const char* GetProfileName(int32_t profile) {
     return profile >= 100 ? "high" : profile >= 77 ? "main" : "baseline";
@@ -30,7 +32,16 @@ void WriteError(void* trace, int, const char* format, va_list values) {
 
 void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
     param.i_slice_count = slices.size ? 0 : slices.count;
-    param.i_slice_max_size = slices.size;
+    param.i_slice_max_size = slices.size ? std::max(slices.size - kLongerNumber, 1) : 0;
+}
+
+std::span<const uint8_t> GetPayload(const x264_nal_t& unit) {
+    return std::span(unit.p_payload, unit.i_payload).subspan(kStartCode.size());
+}
+
+void UnescapeInto(std::vector<uint8_t>& plain, std::span<const uint8_t> unit) {
+    plain.resize(unit.size());
+    plain.resize(Unescape(unit, plain).size());
 }
 
 }  // namespace
@@ -116,25 +127,25 @@ bool CStreamCoder::ReadParameterSets() {
     int count = 0;
     if (x264_encoder_headers(m_encoder.get(), &units, &count) < 0) return false;
     for (const x264_nal_t& unit : std::span(units, count)) {
-        const std::span payload(unit.p_payload + kStartCode.size(), unit.i_payload - kStartCode.size());
-        if (unit.i_type == NAL_SPS) m_sps.assign(payload.begin(), payload.end());
+        const std::span<const uint8_t> payload = GetPayload(unit);
         if (unit.i_type == NAL_PPS) m_pps.assign(payload.begin(), payload.end());
+        if (unit.i_type != NAL_SPS) continue;
+        UnescapeInto(m_plainUnit, payload);
+        m_sps = LengthenFrameNumbers(m_plainUnit);
     }
     WriteParameterSets();
     return true;
 }
 
 void CStreamCoder::WriteParameterSets() {
-    std::vector<uint8_t> plain(m_sps.size());
-    plain.resize(Unescape(m_sps, plain).size());
-    const SequenceParameterSet sps = ReadSps(plain).value();
+    const SequenceParameterSet sps = ReadSps(m_sps).value();
     m_maxFrameNum = 1 << sps.frame_num_bits;
     // Receivers that get only the lower temporal layers, or lose a picture, must not wait for the missing ones.
-    plain[sps.gaps_allowed_position / 8] |= 0x80 >> sps.gaps_allowed_position % 8;
-    plain[3] = static_cast<uint8_t>(m_settings.level);
+    m_sps[sps.gaps_allowed_position / 8] |= 0x80 >> sps.gaps_allowed_position % 8;
+    m_sps[3] = static_cast<uint8_t>(m_settings.level);
 
     m_parameterSets.clear();
-    AppendEscaped(plain, m_parameterSets);
+    AppendEscaped(m_sps, m_parameterSets);
     m_parameterSetLengths[0] = static_cast<int32_t>(m_parameterSets.size());
     m_parameterSets.insert(m_parameterSets.end(), kStartCode.begin(), kStartCode.end());
     m_parameterSets.insert(m_parameterSets.end(), m_pps.begin(), m_pps.end());
@@ -263,17 +274,23 @@ CStreamCoder::Result CStreamCoder::Encode(const PictureView& picture, const Sour
     return Result::Coded;
 }
 
-// Start codes in place of lengths, and an importance that tells the temporal layers apart.
-UnitGroup CStreamCoder::FinishUnits(std::span<x264_nal_t> units, bool idr, int32_t temporal_id) {
+// Start codes in place of lengths, longer frame numbers, and an importance that tells the temporal layers
+// apart.
+UnitGroup CStreamCoder::FinishUnits(std::span<const x264_nal_t> units, bool idr, int32_t temporal_id) {
+    const uint8_t importance = temporal_id == 0 ? kRefIdcBase : kRefIdcUpper;
+    const int64_t frame_num = m_next - 1 - m_lastKey;
+    m_units.clear();
     m_unitLengths.clear();
-    for (x264_nal_t& unit : units) {
-        std::ranges::copy(kStartCode, unit.p_payload);
-        uint8_t& header = unit.p_payload[kStartCode.size()];
-        const uint8_t importance = temporal_id == 0 ? kRefIdcBase : kRefIdcUpper;
+    for (const x264_nal_t& unit : units) {
+        UnescapeInto(m_plainUnit, GetPayload(unit));
+        LengthenFrameNumber(m_plainUnit, static_cast<uint8_t>(frame_num / (m_maxFrameNum >> 8)));
+        uint8_t& header = m_plainUnit[0];
         if (!idr) header = static_cast<uint8_t>((header & ~0x60) | importance << 5);
-        m_unitLengths.push_back(unit.i_payload);
+        const size_t begin = m_units.size();
+        AppendEscaped(m_plainUnit, m_units);
+        m_unitLengths.push_back(static_cast<int32_t>(m_units.size() - begin));
     }
-    return {units[0].p_payload, m_unitLengths};
+    return {m_units.data(), m_unitLengths};
 }
 
 void CStreamCoder::RememberPicture(bool idr, int32_t temporal_id) {

@@ -116,7 +116,7 @@ private:
     int64_t FindPicture(uint32_t idr_pic_id, int32_t frame_num) const;
     void LimitReferences(int32_t temporal_id);
     float* RegionOffsets(const SourceInfo& source, int32_t quantiser);
-    UnitGroup FinishUnits(std::span<x264_nal_t> units, bool idr, int32_t temporal_id);
+    UnitGroup FinishUnits(std::span<const x264_nal_t> units, bool idr, int32_t temporal_id);
     void RememberPicture(bool idr, int32_t temporal_id);
 
     const int32_t m_layer;
@@ -128,8 +128,8 @@ private:
     int64_t m_lastTimeStamp = 0;
     PictureChange m_change;  // since the last coded picture
 
-    std::vector<uint8_t> m_sps;  // as the encoder wrote it, without start code
-    std::vector<uint8_t> m_pps;
+    std::vector<uint8_t> m_sps;  // unescaped
+    std::vector<uint8_t> m_pps;  // as the encoder wrote it, without start code
     std::vector<uint8_t> m_parameterSets;
     std::array<int32_t, 2> m_parameterSetLengths{};
     int32_t m_maxFrameNum = 0;
@@ -147,5 +147,7 @@ private:
     std::array<uint32_t, static_cast<size_t>(KeyReason::Count)> m_keyPictures{};
     uint32_t m_recoveries = 0;
     std::vector<float> m_regionOffsets;
+    std::vector<uint8_t> m_plainUnit;
+    std::vector<uint8_t> m_units;
     std::vector<int32_t> m_unitLengths;
 };

@@ -96,6 +96,7 @@ std::optional<SequenceParameterSet> ReadSps(std::span<const uint8_t> unit) {
         reader.Flag();
         if (reader.Flag()) SkipScalingLists(reader, sps.chroma_format);
     }
+    sps.frame_num_bits_position = reader.Position();
     sps.frame_num_bits = reader.Unsigned(12) + 4;
     ReadPictureOrder(reader, sps);
     sps.reference_count = reader.Unsigned(kMaxReferences);

@@ -19,6 +19,7 @@ struct SequenceParameterSet {
     uint32_t luma_bits = 8;
     uint32_t chroma_bits = 8;
     bool separate_planes = false;
+    size_t frame_num_bits_position = 0;  // of the field that tells them, in bits
     uint32_t frame_num_bits = 4;
     uint32_t poc_type = 0;
     uint32_t poc_bits = 4;
