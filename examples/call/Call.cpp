@@ -26,6 +26,7 @@ struct Options {
     double loss = 0.02;
     bool av1 = false;
     bool share = false;
+    bool background = false;
     bool hang_up = false;
     const char* graphics = nullptr;  // the runtime of this machine's adapter
     std::string folder = ".";
@@ -34,10 +35,11 @@ struct Options {
 bool Read(int count, char** texts, Options& options) {
     for (int i = 1; i < count; ++i) {
         const std::string_view name = texts[i];
-        bool* const flag = name == "--av1"       ? &options.av1
-                           : name == "--share"   ? &options.share
-                           : name == "--hang-up" ? &options.hang_up
-                                                 : nullptr;
+        bool* const flag = name == "--av1"          ? &options.av1
+                           : name == "--share"      ? &options.share
+                           : name == "--background" ? &options.background
+                           : name == "--hang-up"    ? &options.hang_up
+                                                    : nullptr;
         if (flag) {
             *flag = true;
             continue;
@@ -144,11 +146,13 @@ uint64_t Converse(const Options& options, Participant& ann, Participant& ben, Si
 bool Call(const Options& options) {
     LiveCamera camera;
     Camera anns_double(170), bens_double(90);  // this machine has one camera at most
+    // Another background takes the pictures' numbers away unless somebody sits behind them.
+    const bool is_live = camera.Exists() && !options.background;
     Screen screen;
     PictureSource& bens_source = bens_double;
-    PictureSource& anns_source = options.share     ? static_cast<PictureSource&>(screen)
-                                 : camera.Exists() ? static_cast<PictureSource&>(camera)
-                                                   : anns_double;
+    PictureSource& anns_source = options.share ? static_cast<PictureSource&>(screen)
+                                 : is_live     ? static_cast<PictureSource&>(camera)
+                                               : anns_double;
 
     // H.264 decoders guess the lost parts of a camera's picture, and encoders in software heal them. All else
     // needs every packet.
@@ -163,6 +167,10 @@ bool Call(const Options& options) {
         if (options.av1) side->SendAV1();
         if (options.graphics) side->UseHardware();
         side->SendFor(1280, 720);
+    }
+    if (options.background) {
+        ann.SetBackground(Background::kPicture);
+        ben.SetBackground(Background::kBlurred);
     }
     Side sides[]{{"Ann", ann, bens_source, *to_ann}, {"Ben", ben, anns_source, *to_ben}};
     const uint64_t end = Converse(options, ann, ben, sides);
@@ -187,8 +195,9 @@ int main(int count, char** texts) {
     Options options;
     if (!Read(count, texts, options)) {
         std::puts(
-            "usage: Call [--av1] [--share] [--hardware intel|amd] [--seconds N] [--loss PERCENT] [--hang-up]\n"
-            "            [--folder FOR_PICTURES]");
+            "usage: Call [--av1] [--share] [--background] [--hardware intel|amd] [--seconds N] [--loss "
+            "PERCENT]\n"
+            "            [--hang-up] [--folder FOR_PICTURES]");
         return 2;
     }
     // Cameras send AV1 only where the host's configuration says so.

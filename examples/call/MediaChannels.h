@@ -1,10 +1,13 @@
 #pragma once
 
 #include <stdexcept>
+#include <vector>
 
+#include "IKivPortraitFilter.h"
 #include "IKivVideoProcessing.h"
 #include "IKivVideoProvider.h"
 #include "KivClient.h"
+#include "KivVideoEffectOption.h"
 #include "PictureSource.h"
 #include "RtpLink.h"
 
@@ -63,6 +66,29 @@ inline KivPtr<torva::IKivVideoProcessing> OpenPipeline(torva::IKivVideoDeliverer
     Check(pipeline->SetOption(torva::KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, &automatic, sizeof(automatic)));
     Check(KivQuery<torva::IKivVideoProvider>(pipeline.Get())->AppendVideoDeliverer(&consumer));
     return pipeline;
+}
+
+// What stands behind the person before a camera.
+enum class Background { kOwn, kPicture, kBlurred };
+
+inline void AddPortraitFilter(torva::IKivVideoProcessing& pipeline, Background background) {
+    constexpr uint32_t kModel = 15;  // the option
+    const uint8_t on = 1;
+    Check(pipeline.SetOption(torva::KIV_PROCESSING_OPTION_FACE_DETECT, &on, sizeof(on)));
+    KivPtr<torva::IKivPortraitFilter> filter;
+    Check(TorvaKivCreatePortraitFilter(filter.Out(), false));
+    Check(pipeline.SetOption(torva::KIV_PROCESSING_OPTION_PORTRAIT_FILTER, filter.Get(), sizeof(void*)));
+    if (background == Background::kOwn) return;
+    torva::KivVideoEffectOption option;
+    option.bEnableIPC = 1;
+    option.modeType = 2;
+    Check(filter->SetOption(kModel, &option, sizeof(option)));
+    torva::KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 640, .height = 360}};
+    std::vector<uint8_t> sky(640 * 360 * 3 / 2, 120);
+    for (uint32_t i = 0; i < 640 * 360; ++i) sky[i] = static_cast<uint8_t>(220 - i / 640 / 4);
+    const bool blurred = background == Background::kBlurred;
+    Check(filter->SetBgImg(&format, blurred ? nullptr : sky.data(),
+                           blurred ? 0 : static_cast<uint32_t>(sky.size()), 0));
 }
 
 // Still without consumers and units.

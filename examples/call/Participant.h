@@ -62,7 +62,8 @@ public:
         m_source = OpenSourceChannel(*m_engine, kSendId, m_shows.GetType(), *m_outgoing);
         ReportBandwidth(*m_source, 4'000'000);
         if (m_shows.GetType() == torva::KIV_SOURCE_VIDEO) {
-            m_way_out = OpenPipeline(*m_source);
+            m_pipeline = OpenPipeline(*m_source);
+            m_way_out = KivQuery<torva::IKivVideoDeliverer>(m_pipeline.Get());
         } else {
             m_way_out = m_source;
         }
@@ -91,6 +92,10 @@ public:
     void SendAV1() {
         const uint32_t on = 1;
         Check(m_source->SetParams(torva::KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0));
+    }
+    // Behind who sits before his camera.
+    void SetBackground(Background background) {
+        if (m_pipeline) AddPortraitFilter(*m_pipeline, background);
     }
     // As far as this machine can.
     void UseHardware() {
@@ -144,6 +149,7 @@ private:
     VideoWindow m_window{PictureSource::kWidth, PictureSource::kHeight};
     KivPtr<torva::IKivEngine> m_engine;  // goes after its channels
     KivPtr<torva::IKivVideoSourceChannel> m_source;
-    KivPtr<torva::IKivVideoDeliverer> m_way_out;  // takes the pictures that are to be sent
+    KivPtr<torva::IKivVideoProcessing> m_pipeline;  // null behind a screen
+    KivPtr<torva::IKivVideoDeliverer> m_way_out;    // takes the pictures that are to be sent
     KivPtr<torva::IKivVideoListenChannel> m_listener;
 };

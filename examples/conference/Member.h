@@ -10,14 +10,9 @@
 #include "Camera.h"
 #include "CameraUser.h"
 #include "DrawnCamera.h"
-#include "IKivPortraitFilter.h"
 #include "IncomingStream.h"
-#include "KivVideoEffectOption.h"
 #include "OutgoingStream.h"
 #include "Screen.h"
-
-// What stands behind a member.
-enum class Background { kOwn, kPicture, kBlurred };
 
 // A member's host: an engine, a camera behind a pipeline with a portrait filter, maybe a shared screen, and a
 // window for each stream of the others. The thread that makes it keeps the camera; the network has one of its
@@ -42,7 +37,7 @@ public:
         Check(TorvaKivCreateEngine(m_engine.Out()));
         m_outgoing[kCamera] = std::make_unique<OutgoingStream>(*m_engine, 1, torva::KIV_SOURCE_VIDEO);
         m_pipeline = OpenPipeline(m_outgoing[kCamera]->GetChannel(), m_pool.Get());
-        AddPortraitFilter(background);
+        AddPortraitFilter(*m_pipeline, background);
         const torva::KivVideoFormat wanted{
             0, PictureSource::kWidth, PictureSource::kHeight, camera.GetFrameRate(), 0, 0, 0};
         m_camera = std::make_unique<CameraUser>(camera.GetName(), wanted, *m_pipeline, *m_pool);
@@ -79,25 +74,6 @@ public:
     IncomingStream& GetIncoming(const Source& source) { return *m_incoming.at(source); }
 
 private:
-    void AddPortraitFilter(Background background) {
-        constexpr uint32_t kModel = 15;  // the option
-        const uint8_t on = 1;
-        Check(m_pipeline->SetOption(torva::KIV_PROCESSING_OPTION_FACE_DETECT, &on, sizeof(on)));
-        KivPtr<torva::IKivPortraitFilter> filter;
-        Check(TorvaKivCreatePortraitFilter(filter.Out(), false));
-        Check(m_pipeline->SetOption(torva::KIV_PROCESSING_OPTION_PORTRAIT_FILTER, filter.Get(), sizeof(void*)));
-        if (background == Background::kOwn) return;
-        torva::KivVideoEffectOption option;
-        option.bEnableIPC = 1;
-        option.modeType = 2;
-        Check(filter->SetOption(kModel, &option, sizeof(option)));
-        torva::KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 640, .height = 360}};
-        std::vector<uint8_t> sky(640 * 360 * 3 / 2, 120);
-        for (uint32_t i = 0; i < 640 * 360; ++i) sky[i] = static_cast<uint8_t>(220 - i / 640 / 4);
-        const bool blurred = background == Background::kBlurred;
-        Check(filter->SetBgImg(&format, blurred ? nullptr : sky.data(),
-                               blurred ? 0 : static_cast<uint32_t>(sky.size()), 0));
-    }
     void ShareScreen() {
         m_outgoing[kScreen] = std::make_unique<OutgoingStream>(*m_engine, 2, torva::KIV_SOURCE_SHARE);
         torva::IKivVideoSourceChannel& channel = m_outgoing[kScreen]->GetChannel();
