@@ -2,23 +2,13 @@
 
 #include <benchmark/benchmark.h>
 
-#include <atomic>
-#include <cstddef>
-
+#include "AllocationCount.h"
 #include "CDelivererMgr.h"
 #include "CPnUnknown.h"
 #include "IKivVideoSample.h"
 #include "MakeAllocator.h"
 
 using namespace torva;
-
-// Every allocation of the process is counted.
-static std::atomic<uint64_t> g_allocations{0};
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size) {
-    g_allocations.fetch_add(1, std::memory_order_relaxed);
-    return __libc_malloc(size);
-}
 
 namespace {
 
@@ -28,9 +18,9 @@ void GetAndReturnSample(benchmark::State& state) {
     static const KivPtr<IKivVideoSampleAllocator> pool = kivtest::MakeAllocator();
     KivPtr<IKivVideoSample> sample;
     pool->GetSample(&kFormat, sample.Out(), true);
-    const uint64_t before = g_allocations;
+    const uint64_t before = GetAllocationCount();
     for (auto _ : state) pool->GetSample(&kFormat, sample.Out(), true);  // the last one goes back
-    state.counters["allocations"] = static_cast<double>(g_allocations - before);
+    state.counters["allocations"] = static_cast<double>(GetAllocationCount() - before);
 }
 BENCHMARK(GetAndReturnSample);
 BENCHMARK(GetAndReturnSample)->Threads(4)->UseRealTime();
@@ -49,9 +39,9 @@ void Deliver(benchmark::State& state) {
     for (int64_t i = 0; i < state.range(0); ++i) consumers.AppendVideoDeliverer(KivPtr(new Consumer).Get());
     KivPtr<IKivVideoSample> sample;
     kivtest::MakeAllocator()->GetSample(&kFormat, sample.Out(), true);
-    const uint64_t before = g_allocations;
+    const uint64_t before = GetAllocationCount();
     for (auto _ : state) consumers.DoDeliverImage(sample.Get());
-    state.counters["allocations"] = static_cast<double>(g_allocations - before);
+    state.counters["allocations"] = static_cast<double>(GetAllocationCount() - before);
 }
 BENCHMARK(Deliver)->Arg(1)->Arg(8)->Arg(64);
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "KivFactoryResult.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivStartup.h"
 #include "KivUplinkStat.h"

@@ -6,7 +6,7 @@
 #include "CKivEnumVideoCapDeviceWrapper.h"
 #include "CKivVideoCapDevicesNotifier.h"
 #include "CKivVideoCapEngineWrapper.h"
-#include "KivFactoryResult.h"
+#include "KivCatchNoMemory.h"
 #include "KivGuarded.h"
 #include "KivProcessState.h"
 #include "KivStartup.h"

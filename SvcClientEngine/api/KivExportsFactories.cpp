@@ -2,9 +2,9 @@
 #include "CKivTranscoder.h"
 #include "CKivVideoSampleGpuAllocator.h"
 #include "InterfaceHookFactory.h"
+#include "KivCatchNoMemory.h"
 #include "KivClientExports.h"
 #include "KivClientSettings.h"
-#include "KivFactoryResult.h"
 
 using namespace torva;
 

@@ -3,8 +3,8 @@
 #include <string_view>
 
 #include "CKivDataDumpManager.h"
+#include "KivCatchNoMemory.h"
 #include "KivClientSettings.h"
-#include "KivFactoryResult.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 
@@ -23,13 +23,13 @@ std::string WithoutSeparator(std::string_view folder) {
     return std::string(folder.substr(0, folder.size() - (ends_with_one && folder.size() > 1)));
 }
 
-KivResult SetFolder(KivSharedText& setting, const char* what, std::string (*adapt)(std::string_view),
+KivResult SetFolder(KivGuarded<std::string>& setting, const char* what, std::string (*adapt)(std::string_view),
                     const char* folder, uint32_t length) {
     if (!folder || length == 0) return ZEL_E_INVALIDARG;
     return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
-        std::string adapted = adapt({folder, length});
+        const std::string adapted = adapt({folder, length});
         KivLog(2, what, " path = ", adapted);
-        setting.Set(std::move(adapted));
+        setting.Set(adapted);
         return ZEL_S_OK;
     });
 }

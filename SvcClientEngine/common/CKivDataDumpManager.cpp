@@ -3,8 +3,8 @@
 #include <atomic>
 #include <cerrno>
 #include <initializer_list>
-#include <mutex>
 
+#include "KivGuarded.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -14,15 +14,10 @@ namespace {
 
 std::atomic<uint32_t> g_flags{0};
 
-std::mutex g_folderMutex;
-std::string& Folder() {  // guarded by g_folderMutex
-    static std::string folder;
+// Never destroyed: threads may still dump while the process ends.
+KivGuarded<std::string>& Folder() {
+    static auto& folder = *new KivGuarded<std::string>(".\\");
     return folder;
-}
-
-std::string GetFolder() {
-    std::lock_guard lock(g_folderMutex);
-    return Folder().empty() ? ".\\" : Folder();
 }
 
 void WriteInfo(CKivDataDumpFile& file, std::initializer_list<uint32_t> words,
@@ -50,8 +45,7 @@ KivResult CKivDataDumpManager::SetDataDumpPath(std::string_view folder) {
     if (folder.empty()) return ZEL_E_INVALIDARG;
     std::string stored(folder);
     if (stored.back() != '/' && stored.back() != '\\') stored += '/';
-    std::lock_guard lock(g_folderMutex);
-    Folder() = std::move(stored);
+    Folder().Set(stored);
     return ZEL_S_OK;
 }
 
@@ -62,7 +56,7 @@ std::string_view CKivDataDumpManager::GetDataDumpPrefix() {
 
 KivResult CKivDataDumpManager::OpenDataDumpFile(std::string_view name, std::unique_ptr<CKivDataDumpFile>* out) {
     if (name.empty() || !out) return ZEL_E_INVALIDARG;
-    const std::string stream = GetFolder().append(GetDataDumpPrefix()).append(name);
+    const std::string stream = Folder().Get().append(GetDataDumpPrefix()).append(name);
     auto file = std::make_unique<CKivDataDumpFile>();
     const std::string data_name = stream + "_dump.data";
     file->data = KivOpenFile(data_name, "wb");

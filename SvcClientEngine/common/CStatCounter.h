@@ -10,7 +10,6 @@ class CStatCounter {
 public:
     // Back to the start; only the interval stays.
     void Reset();
-    void Clear() { Reset(); }
     void Start() { m_counting = true; }
     void Stop() { m_counting = false; }
     // From events per millisecond to the unit of the rates.
@@ -37,11 +36,5 @@ private:
     std::atomic<uint64_t> m_last_total{0};
     std::atomic<uint64_t> m_total{0};
 };
-
-using CVideoStreamBitrate = CStatCounter;
-using CDecodedFPS = CStatCounter;
-using CEcStatistics = CStatCounter;
-using CDataNotSupportedStatistics = CStatCounter;
-using CSuperResStatistics = CStatCounter;
 
 }  // namespace torva

@@ -6,25 +6,9 @@
 #include <string>
 
 #include "IHWMediaCodec.h"
+#include "KivGuarded.h"
 
 namespace torva {
-
-// A text that one thread replaces while others copy it.
-class KivSharedText {
-public:
-    void Set(std::string text) {
-        std::lock_guard lock(m_mutex);
-        m_text.swap(text);
-    }
-    std::string Get() const {
-        std::lock_guard lock(m_mutex);
-        return m_text;
-    }
-
-private:
-    mutable std::mutex m_mutex;
-    std::string m_text;
-};
 
 // What start-up finds out about the machine and hosts set for the whole process.
 struct KivProcessState {
@@ -38,8 +22,8 @@ struct KivProcessState {
 
     std::atomic<bool> intel_runtime_exists{false};  // hardware codecs
     std::atomic<bool> amd_runtime_exists{false};
-    KivSharedText intel_version;
-    KivSharedText amd_version;
+    KivGuarded<std::string> intel_version;
+    KivGuarded<std::string> amd_version;
 
     // Null: the host has no decoders of its own. The lock is held while the factory is called, too: a host that
     // has taken it back may unload it.
@@ -47,9 +31,9 @@ struct KivProcessState {
     HWMediaCodecFactory hw_media_codec_factory = nullptr;
 
     // Folders of the host's, without a separator at the end; empty: the default.
-    KivSharedText vrk_folder;                               // the neural-network runtime
-    KivSharedText fenwa_folder;                             // the effects SDK's models
-    KivSharedText client_log_folder;                        // with a separator; nothing is written there yet
+    KivGuarded<std::string> vrk_folder;                     // the neural-network runtime
+    KivGuarded<std::string> fenwa_folder;                   // the effects SDK's models
+    KivGuarded<std::string> client_log_folder;              // with a separator; nothing is written there yet
     std::atomic<void (*)()> fenwa_error_callback{nullptr};  // for the effects SDK, which knows its real type
     std::atomic<bool> virtual_camera{false};                // allowed by the host; nothing depends on it yet
 };

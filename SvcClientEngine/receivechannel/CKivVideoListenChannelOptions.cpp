@@ -1,6 +1,7 @@
 #include "CKivVideoListenChannel.h"
 #include "KivChannelParam.h"
 #include "KivLog.h"
+#include "KivOptionValue.h"
 #include "KivParamTable.h"
 
 namespace torva {
@@ -12,11 +13,6 @@ constexpr KivParamShape kIdentity{.kind = KivParamRecord::kExact,
                                   .wrong_length = ZEL_E_FAIL,
                                   .log_level = -1};
 constexpr KivParamShape kNothing{};
-
-template <class T>
-const T& As(const void* value) {
-    return *static_cast<const T*>(value);
-}
 
 }  // namespace
 

@@ -6,7 +6,6 @@
 
 #include "CDelivererMgr.h"
 #include "CFlickerDetection.h"
-#include "CKivVideoDeliverer.h"
 #include "CListenNotifier.h"
 #include "CPictureDumps.h"
 #include "CPictureEnlarger.h"

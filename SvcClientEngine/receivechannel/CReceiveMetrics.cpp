@@ -78,7 +78,7 @@ void CReceiveMetrics::Start() {
 
 void CReceiveMetrics::Stop() {
     for (CStatCounter* counter : {&m_bits, &m_decoded, &m_concealed, &m_unsupported, &m_enlarged}) {
-        counter->Clear();
+        counter->Reset();
     }
     SetConcealmentMetricStatus(0);
     m_decoded_fps = m_concealed_fps = m_enlarged_fps = 0;

@@ -6,6 +6,7 @@
 #include "KivContentDetectionResult.h"
 #include "KivEncodeRule.h"
 #include "KivLog.h"
+#include "KivOptionValue.h"
 #include "KivParamTable.h"
 #include "KivProcessState.h"
 #include "KivSourceTag.h"
@@ -26,11 +27,6 @@ struct OverlapRecord {
     uint32_t reserved24;
 };
 static_assert(sizeof(OverlapRecord) == 28);
-
-template <class T>
-const T& As(const void* record) {
-    return *static_cast<const T*>(record);
-}
 
 template <class Record>
 constexpr KivParamShape TakesOrPointer() {  // no record is told apart

@@ -1,10 +1,11 @@
 #include "CKivTranscoder.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
+#include "KivOptionValue.h"
 
 namespace torva {
 
@@ -37,14 +38,12 @@ KivResult CKivTranscoder::Init(const KivTranscoderParam* param, IKivTranscoderSi
         const std::lock_guard lock(m_mutex);
         settings = m_settings;
     }
-    try {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         auto run = std::make_shared<CTranscoderRun>(this, *param);
-        if (const KivResult result = run->Start(m_tools, settings, sink); result != ZEL_S_OK) return result;
-        Replace(std::move(run));
-        return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
+        const KivResult result = run->Start(m_tools, settings, sink);
+        if (result == ZEL_S_OK) Replace(std::move(run));
+        return result;
+    });
 }
 
 KivResult CKivTranscoder::Uninit() {
@@ -119,9 +118,9 @@ KivResult CKivTranscoder::SetOption(uint32_t option, const void* value) {
     if (!value) return ZEL_E_INVALIDARG;
     switch (option) {
         case TRASCODER_OPTION_HW_ENC:
-            return SetHardware(*static_cast<const uint8_t*>(value) != 0);
+            return SetHardware(As<uint8_t>(value) != 0);
         case TRASCODER_OPTION_MULTI_THREAD:
-            return SetEncoderThreads(*static_cast<const uint16_t*>(value));
+            return SetEncoderThreads(As<uint16_t>(value));
         default:
             return ZEL_S_OK;
     }
@@ -160,14 +159,11 @@ KivResult CKivTranscoderEngine::GetVersion(uint32_t* major, uint32_t* minor) {
 KivResult CKivTranscoderEngine::CreateTranscoder(IKivTranscoder** out) {
     if (!out) return ZEL_E_POINTER;
     *out = nullptr;
-    try {
-        KivPtr<IKivTranscoder> transcoder(new CKivTranscoder(m_tools));
-        *out = transcoder.Detach();
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
-    KivLog(2, "CKivTranscoderEngine::CreateTranscoder end,pTranscoder=", static_cast<const void*>(*out));
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        *out = KivPtr<IKivTranscoder>(new CKivTranscoder(m_tools)).Detach();
+        KivLog(2, "CKivTranscoderEngine::CreateTranscoder end,pTranscoder=", static_cast<const void*>(*out));
+        return ZEL_S_OK;
+    });
 }
 
 }  // namespace torva

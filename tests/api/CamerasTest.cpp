@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "CPnUnknown.h"
+#include "CountReferences.h"
 #include "IKivVideoCapDevice.h"
 #include "IKivVideoCapEngine.h"
 #include "IKivVideoDeliverer.h"
@@ -326,12 +327,8 @@ TEST_P(BusyHostTest, NobodyHangsAndNothingStays) {
     EXPECT_LT(m_longest_start, 1000);
     EXPECT_LT(m_longest_stop, 5000);  // two waits of 1.2 s at most
     // Engines, graphs and pictures keep their pool.
-    const auto count_users = [&] {
-        m_pool->AddRef();
-        return m_pool->Release() - 1;
-    };
-    for (int i = 0; i < 500 && count_users() != 0; ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(count_users(), 0u);
+    for (int i = 0; i < 500 && CountReferences(*m_pool) != 1; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(CountReferences(*m_pool), 1u);
 }
 
 INSTANTIATE_TEST_SUITE_P(, BusyHostTest, testing::Values(1, 2));

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "CallNotes.h"
+#include "CountReferences.h"
 #include "EngineHost.h"
 #include "HostEncoder.h"
 #include "IKivVideoProcessing.h"
@@ -12,6 +13,7 @@
 #include "IKivVideoTransport.h"
 #include "KivSourceChannelConfig.h"
 #include "KivTesting.h"
+#include "MakeAllocator.h"
 
 namespace kivtest {
 namespace {
@@ -40,18 +42,6 @@ KivPtr<IKivVideoListenChannel> MakeReceiver(IKivEngine& engine, uint32_t source_
                                               channel.Out()),
               ZEL_S_OK);
     return channel;
-}
-
-KivPtr<IKivVideoSampleAllocator> MakePool() {
-    KivPtr<IKivVideoSampleAllocator> pool;
-    EXPECT_EQ(CreateVideoSampleAllocator(64, pool.Out()), ZEL_S_OK);
-    return pool;
-}
-
-template <class Object>
-uint32_t CountOf(const KivPtr<Object>& object) {
-    object->AddRef();
-    return object->Release();
 }
 
 // Within ten seconds.
@@ -97,7 +87,7 @@ TEST_F(EngineTest, ANumberLeadsToOneChannel) {
         auto first = make(*engine, 1);
         auto second = make(*engine, 1);
         EXPECT_EQ(first.Get(), second.Get());
-        EXPECT_EQ(CountOf(first), 2u);
+        EXPECT_EQ(CountReferences(*first), 2u);
         // A new name changes nothing in the engine.
         first->SetSourceId(7);
         EXPECT_EQ(make(*engine, 1).Get(), first.Get());
@@ -105,7 +95,7 @@ TEST_F(EngineTest, ANumberLeadsToOneChannel) {
 
         (void)first.Detach();  // Destroy... releases it
         EXPECT_EQ(destroy(1), ZEL_S_OK);
-        EXPECT_EQ(CountOf(second), 1u);
+        EXPECT_EQ(CountReferences(*second), 1u);
         const auto third = make(*engine, 1);
         EXPECT_NE(third.Get(), second.Get());
         second.Reset();
@@ -147,12 +137,12 @@ TEST_F(EngineTest, ItsEndReleasesWhatWasNotDestroyed) {
     const KivPtr kept_sender(sender);
     const KivPtr kept_receiver(receiver);
     engine.Reset();
-    EXPECT_EQ(CountOf(kept_sender), 1u);
-    EXPECT_EQ(CountOf(kept_receiver), 1u);
+    EXPECT_EQ(CountReferences(*kept_sender), 1u);
+    EXPECT_EQ(CountReferences(*kept_receiver), 1u);
 
     // They work without it.
     const KivPtr window(new PictureCounter);
-    const auto pool = MakePool();
+    const auto pool = MakeAllocator();
     ASSERT_EQ(receiver->SetRTPChannel(&link), ZEL_S_OK);
     ASSERT_EQ(receiver->AppendVideoDeliverer(window.Get()), ZEL_S_OK);
     ASSERT_EQ(receiver->Start(), ZEL_S_OK);
@@ -167,7 +157,7 @@ TEST_F(EngineTest, PicturesAreProcessedOnTheirWay) {
     const auto sender = MakeSender(*engine, 1);
     const auto receiver = MakeReceiver(*engine, 1);
     const KivPtr window(new PictureCounter);
-    const auto pool = MakePool();
+    const auto pool = MakeAllocator();
     receiver->SetRTPChannel(&link);
     receiver->AppendVideoDeliverer(window.Get());
     ASSERT_EQ(receiver->Start(), ZEL_S_OK);
@@ -188,7 +178,7 @@ TEST_F(EngineTest, PicturesAreProcessedOnTheirWay) {
 
 // From before the library's start until after its end, with the pool that the engine takes for itself.
 TEST_F(EngineTest, PicturesComeWheneverTheLibraryStartsAndEnds) {
-    const auto pool = MakePool();
+    const auto pool = MakeAllocator();
     const KivPtr window(new PictureCounter);
     uint32_t time = 1000;
     {
@@ -224,14 +214,14 @@ TEST_F(EngineTest, PicturesComeWheneverTheLibraryStartsAndEnds) {
 
 TEST_F(EngineTest, AReceiveChannelGivesPicturesAsItWasAskedTo) {
     const KivPtr<IKivEngine> engine = MakeEngine();
-    const auto camera_pool = MakePool();
+    const auto camera_pool = MakeAllocator();
     for (const uint32_t thread_mode : {0u, kOwnThread}) {
         SCOPED_TRACE(thread_mode);
         DirectLink link;
         std::atomic<std::thread::id> sending;
         link.on_unit = [&] { sending = std::this_thread::get_id(); };
         const KivPtr window(new PictureCounter);
-        const auto pool = MakePool();
+        const auto pool = MakeAllocator();
         const auto receiver = MakeReceiver(*engine, 1, pool.Get(), thread_mode, zel::ZelNV12);
         receiver->SetRTPChannel(&link);
         receiver->AppendVideoDeliverer(window.Get());
@@ -242,7 +232,7 @@ TEST_F(EngineTest, AReceiveChannelGivesPicturesAsItWasAskedTo) {
         ASSERT_TRUE(ShowPictures(*sender, *camera_pool, *window, 2, time));
         EXPECT_EQ(window->video_type, zel::ZelNV12);
         EXPECT_EQ(window->thread.load() == sending.load(), thread_mode == 0);
-        EXPECT_GT(CountOf(pool), 2u) << "the pictures are of another pool";
+        EXPECT_GT(CountReferences(*pool), 2u) << "the pictures are of another pool";
     }
 }
 
@@ -272,7 +262,7 @@ TEST_F(EngineTest, ASendChannelWithAnApplicationTypeFeedsItsTransport) {
     config.outputs[0].height = 180;
     ASSERT_EQ(sender->SetConfigParams(&config), ZEL_S_OK);
     ASSERT_EQ(sender->StartSend(), ZEL_S_OK);
-    sender->DeliverImage(MakeCameraPicture(*MakePool(), 320, 180, 1000).Get());
+    sender->DeliverImage(MakeCameraPicture(*MakeAllocator(), 320, 180, 1000).Get());
     EXPECT_GT(transport->bytes, 0u) << "within the call, on this thread";
 }
 
@@ -295,7 +285,7 @@ TEST_F(EngineTest, IndicationsReachTheSendChannelOfTheirNumber) {
     DirectLink link;
     const KivPtr<IKivEngine> engine = MakeEngine();
     const auto sender = MakeSender(*engine, 1);
-    const auto pool = MakePool();
+    const auto pool = MakeAllocator();
     const uint8_t message[16]{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 11, 0, 0, 0, 15};
     const uint32_t words[4]{1, 2, 3, 4};
 
@@ -424,7 +414,7 @@ private:
 
 TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     KivTesting::KeepLog(-1);  // nothing: most calls find no channel
-    const auto pool = MakePool();
+    const auto pool = MakeAllocator();
     const KivPtr window(new PictureCounter);
     DirectLink links[2];
     std::atomic<uint32_t> calls{0};
@@ -486,7 +476,7 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     for (const uint32_t number : {1, 2}) EXPECT_EQ(engine->HandleKeyFrameLost(number), ZEL_E_FAIL);
     EXPECT_EQ(engine.Detach()->Release(), 0u);
     window->newest.Reset();
-    EXPECT_TRUE(Comes([&] { return CountOf(pool) == 1; }));
+    EXPECT_TRUE(Comes([&] { return CountReferences(*pool) == 1; }));
 }
 
 }  // namespace

@@ -14,11 +14,9 @@ namespace {
 class CBoundlessMem : public torva::CKivHeapMem {
 public:
     using CKivHeapMem::CKivHeapMem;
-    uint8_t* AllocMemory(uint64_t size, uint64_t* out_size) override {
+    uint8_t* AllocMemory(uint64_t size) override {
         ++allocations;
-        uint8_t* block = CKivHeapMem::AllocMemory(std::min<uint64_t>(size, 1 << 20), out_size);
-        *out_size = size;
-        return block;
+        return CKivHeapMem::AllocMemory(std::min<uint64_t>(size, 1 << 20));
     }
     uint32_t allocations = 0;
 };

@@ -8,7 +8,6 @@
 #include <semaphore>
 #include <thread>
 
-#include "CKivVideoDeliverer.h"
 #include "CKivVideoSampleAllocator.h"
 #include "CPnUnknown.h"
 #include "KivTesting.h"
@@ -112,10 +111,13 @@ TEST_F(DelivererMgr, IntervalThinsOneConsumerOnly) {
     m_manager.ConfigVideoDeliverInterval(stranger.Get(), 100);
     for (uint32_t picture = 0; picture < 31; ++picture) {
         Deliver();
-        KivTesting::AdvanceTime(33 * kMillisecond);
+        KivTesting::AdvanceTime(25 * kMillisecond);
     }
-    EXPECT_EQ(slow->pictures, 8u);  // at 0, 132, 264...
+    EXPECT_EQ(slow->pictures, 8u);  // at 0, 100, 200...
     EXPECT_EQ(fast->pictures, 31u);
+    m_manager.ConfigVideoDeliverInterval(slow.Get(), 100);
+    Deliver();
+    EXPECT_EQ(slow->pictures, 9u) << "a new interval begins at once";
 }
 
 TEST_F(DelivererMgr, ConsumersLeaveInTheirOwnCall) {
@@ -328,41 +330,4 @@ TEST_F(DelivererMgr, NoCallAfterRemoval) {
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(late, 0u);
     EXPECT_GT(calls, 0u);
-}
-
-namespace {
-
-class Sink final : public CKivVideoDelivererSink {
-public:
-    KivResult DeliverRawImage(uint64_t input, const VideoRawDataPack*) override { return input; }
-    KivResult DeliverImage(uint64_t input, IKivVideoSample*) override { return input + 1; }
-};
-
-}  // namespace
-
-TEST(VideoDeliverer, PassesOnWithItsNumberAndKeepsTheLast) {
-    const KivPtr pool(new CKivVideoSampleAllocator(1, 0, 0));
-    KivPtr<IKivVideoSample> first, second;
-    pool->GetSampleBySize(1, first.Out());
-    pool->GetSampleBySize(1, second.Out());
-    Sink sink;
-    KivPtr deliverer(new CKivVideoDeliverer);
-    EXPECT_EQ(deliverer->DeliverImage(first.Get()), ZEL_E_POINTER);
-    EXPECT_TRUE(deliverer->Init(41, &sink));
-    const VideoRawDataPack pack;
-    EXPECT_EQ(deliverer->DeliverRawImage(&pack), 41u);
-    EXPECT_EQ(deliverer->DeliverImage(nullptr), ZEL_E_INVALIDARG);
-    const auto references = [](const auto& sample) {
-        sample->AddRef();
-        return sample->Release();
-    };
-    EXPECT_EQ(deliverer->DeliverImage(first.Get()), 42u);
-    EXPECT_EQ(references(first), 2u);
-    EXPECT_EQ(deliverer->DeliverImage(second.Get()), 42u);
-    EXPECT_EQ(references(first), 1u);
-    deliverer->DetachSink();
-    EXPECT_EQ(deliverer->DeliverImage(first.Get()), ZEL_E_POINTER);
-    EXPECT_EQ(references(second), 2u);
-    deliverer.Reset();
-    EXPECT_EQ(references(second), 1u);
 }

@@ -38,6 +38,7 @@ TEST(FrameRateFilter, KeepsTheTargetRate) {
     EXPECT_EQ(Dropped(filter, 60, 33), std::vector<uint32_t>{51});
     EXPECT_TRUE(filter.CheckFrame(kStart - 1));  // an earlier time opens a new window
     EXPECT_FALSE(filter.CheckFrame(kStart));
+    EXPECT_TRUE(filter.CheckFrame(kStart + 33));
 }
 
 TEST(FrameRateFilter, OpensANewWindowAfter61) {

@@ -75,6 +75,8 @@ TYPED_TEST(SampleConverter, RefusesWhatDoesNotFit) {
     const auto large = this->m_samples.Get(zel::ZelI420, 24, 18);
     EXPECT_EQ(this->m_converter.Convert(large.Get(), sample.Get(), 0), ZEL_E_OUTOFMEMORY);
     EXPECT_TRUE(this->m_samples.IsUntouched(sample));
+    const auto unmoved = this->m_samples.Get(zel::ZelYV12, 24, 16);
+    EXPECT_EQ(this->m_converter.Convert(sample.Get(), unmoved.Get(), 2), ZEL_S_OK);
 }
 
 TYPED_TEST(SampleConverter, LeavesTheSampleAloneWithoutAPicture) {

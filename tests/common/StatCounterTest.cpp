@@ -31,7 +31,7 @@ TEST(StatCounter, RatesPerInterval) {
     counter.Stop();
     KivTesting::AdvanceTime(5000000);
     EXPECT_FALSE(counter.Update());
-    counter.Clear();
+    counter.Reset();
     EXPECT_EQ(counter.GetCurrentRate(), 0.0f);
     EXPECT_EQ(counter.GetTotal(), 0u);
 }

@@ -4,6 +4,7 @@
 
 #include "CFlickerDetectionIntegrationV1.h"
 #include "CFlickerDetectionIntegrationV2.h"
+#include "CountReferences.h"
 #include "LoopCall.h"
 
 namespace kivtest {
@@ -113,12 +114,12 @@ TEST_F(IntegrationTest, TheSecondVersionHandsOverThePictureBeforeAndTellsEachCha
     EXPECT_EQ(Show(integration, 1040, true), "");
     EXPECT_EQ(m_library.elapsed, 34u);
     EXPECT_EQ(m_library.previous, KivViewSample(before.Get()).planes[0]);
-    EXPECT_EQ(HoldersOf(before.Get()), 1u);
+    EXPECT_EQ(CountReferences(*before), 1u);
     Show(integration, 1000, true);
     EXPECT_EQ(m_library.elapsed, 0u);
 
     ASSERT_EQ(integration.Uninit(), ZEL_S_OK);
-    EXPECT_EQ(HoldersOf(m_picture.Get()), 1u);
+    EXPECT_EQ(CountReferences(*m_picture), 1u);
 }
 
 TEST_F(IntegrationTest, AFailureIsNoFlicker) {

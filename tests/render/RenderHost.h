@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 
+#include "CountReferences.h"
 #include "DrawerFactories.h"
 #include "IKivVideoRenderer.h"
 #include "IKivVideoSample.h"
@@ -67,8 +68,7 @@ inline KivPtr<IKivVideoRenderer> MakeRenderer(HWND window) {
 
 // How many samples are out of their pool: each keeps it alive.
 inline uint32_t CountSamples(IKivVideoSampleAllocator& pool) {
-    pool.AddRef();
-    return pool.Release() - 1;
+    return CountReferences(pool) - 1;
 }
 
 // How a producer may lay a picture out.

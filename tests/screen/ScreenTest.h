@@ -5,21 +5,19 @@
 #include <memory>
 #include <thread>
 
+#include "CountReferences.h"
+#include "MakeAllocator.h"
 #include "ScreenHost.h"
 
 namespace kivtest {
 
 class ScreenTest : public testing::Test {
 protected:
-    ScreenTest() {
-        CreateVideoSampleAllocator(64, m_pool.Out());
-        KivTesting::SetTime(1'000'000'000);
-    }
+    ScreenTest() { KivTesting::SetTime(1'000'000'000); }
     ~ScreenTest() override {
         KivTesting::PumpMessages();
         EXPECT_EQ(KivTesting::CountDrawingObjects(), 0u) << "something wasn't given back";
-        m_pool->AddRef();
-        EXPECT_EQ(m_pool->Release(), 1u) << "each sample that is out keeps the pool";
+        EXPECT_EQ(CountReferences(*m_pool), 1u) << "each sample that is out keeps the pool";
     }
 
     static uint32_t GetMode(IKivVideoRenderer& renderer) {
@@ -35,7 +33,7 @@ protected:
     }
 
     const KivTestScope m_scope;
-    KivPtr<IKivVideoSampleAllocator> m_pool;
+    const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
 };
 
 }  // namespace kivtest

@@ -14,11 +14,6 @@
 // A host of receive channels as tests play it.
 namespace kivtest {
 
-inline uint32_t HoldersOf(IKivVideoSample* sample) {
-    sample->AddRef();
-    return sample->Release();
-}
-
 // Keeps what it gets.
 class PictureRecorder final : public CPnUnknown<IKivVideoDeliverer> {
 public:

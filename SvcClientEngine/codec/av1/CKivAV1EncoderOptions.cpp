@@ -1,17 +1,9 @@
 #include "CKivAV1Encoder.h"
+#include "KivOptionValue.h"
 #include "KivSpeaker.h"
 #include "MetadataPayload.h"
 
 namespace torva {
-namespace {
-
-// Options come as pointers to values of their own type.
-template <class T>
-const T& As(const void* value) {
-    return *static_cast<const T*>(value);
-}
-
-}  // namespace
 
 KivResult CKivAV1Encoder::SetOption(uint32_t option, const void* value) {
     if (!value) return ~0u;

@@ -1,14 +1,9 @@
 #include "CKivH264SvcEncoder.h"
+#include "KivOptionValue.h"
 #include "KivOverlapPosition.h"
 
 namespace torva {
 namespace {
-
-// Options come as pointers to values of their own type.
-template <class T>
-const T& As(const void* value) {
-    return *static_cast<const T*>(value);
-}
 
 template <class T>
 bool Replace(T& old, T value) {

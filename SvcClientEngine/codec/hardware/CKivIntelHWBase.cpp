@@ -74,7 +74,7 @@ mfxStatus CKivIntelHWBase::UninitSession() {
 }
 
 void CKivIntelHWBase::GetVersion() {
-    KivSharedText& text = KivGetProcessState().intel_version;
+    auto& text = KivGetProcessState().intel_version;
     if (!text.Get().empty()) return;
     mfxVersion version{};
     mfxStatus status = MFX_ERR_UNKNOWN;
@@ -94,7 +94,7 @@ uint16_t CKivIntelHWBase::GetMinorVersion() {
 }
 
 bool CKivIntelHWBase::IsEncodeSupportForShare() {
-    const KivSharedText& text = KivGetProcessState().intel_version;
+    const auto& text = KivGetProcessState().intel_version;
     if (text.Get().empty()) CKivIntelHWBase().InitSession();
     const std::string version = text.Get();
     KivLog(2, "CKivIntelHWBase::IsEncodeSupportForShare() version=", version);

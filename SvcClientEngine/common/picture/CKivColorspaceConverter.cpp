@@ -1,7 +1,6 @@
-#include <new>
-
 #include "CKivVideoColorspaceConverter.h"
 #include "CPnUnknown.h"
+#include "KivCatchNoMemory.h"
 
 namespace torva {
 namespace {
@@ -26,12 +25,10 @@ private:
 
 KivResult CreateColorspaceConverter(IKivVideoColorspaceConverter** out) {
     if (!out) return ZEL_E_INVALIDARG;
-    try {
+    return KivCatchNoMemory(ZEL_E_FAIL, [&] {
         *out = KivPtr(new CKivColorspaceConverter).Detach();
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_FAIL;
-    }
-    return ZEL_S_OK;
+        return ZEL_S_OK;
+    });
 }
 
 }  // namespace torva

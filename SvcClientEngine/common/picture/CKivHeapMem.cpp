@@ -4,10 +4,6 @@
 
 namespace torva {
 
-CKivHeapMem::~CKivHeapMem() {
-    CKivHeapMem::Free();
-}
-
 bool CKivHeapMem::Reserve(uint64_t size) {
     uint64_t need;
     if (!GetNeed(size, &need) || m_capacity < need) return Alloc(size);
@@ -19,28 +15,23 @@ bool CKivHeapMem::Alloc(uint64_t size) {
     Free();
     uint64_t need;
     if (!GetNeed(size, &need)) return false;
-    m_block = AllocMemory(need, &m_capacity);
+    m_block = AllocMemory(need);
     if (!m_block) return false;
+    m_capacity = need;
     Use(size);
     return true;
 }
 
 void CKivHeapMem::Free() {
-    if (m_block) FreeMemory(m_block);
+    std::free(m_block);
     m_block = nullptr;
     m_capacity = 0;
     m_data = nullptr;
     m_size = 0;
 }
 
-uint8_t* CKivHeapMem::AllocMemory(uint64_t size, uint64_t* out_size) {
-    void* block = std::malloc(size);
-    *out_size = block ? size : 0;
-    return static_cast<uint8_t*>(block);
-}
-
-void CKivHeapMem::FreeMemory(uint8_t* block) {
-    std::free(block);
+uint8_t* CKivHeapMem::AllocMemory(uint64_t size) {
+    return static_cast<uint8_t*>(std::malloc(size));
 }
 
 // The size rounded up, and room to align the start. False: beyond 64 bits.

@@ -95,7 +95,7 @@ TEST_F(RuntimeTest, TheFirstSessionTellsTheVersion) {
         uint16_t minor;
         bool for_share;
     } cases[]{{"1.35", 35, true}, {"1.16", 16, true}, {"1.15", 15, false}, {"1.9", 9, false}};
-    KivSharedText& text = KivGetProcessState().intel_version;
+    auto& text = KivGetProcessState().intel_version;
     for (const auto& one : cases) {
         SCOPED_TRACE(one.version);
         text.Set("");

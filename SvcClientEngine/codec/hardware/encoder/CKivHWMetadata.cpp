@@ -2,18 +2,11 @@
 
 #include <algorithm>
 
+#include "KivOptionValue.h"
 #include "KivOverlapPosition.h"
 #include "KivSpeaker.h"
 
 namespace torva {
-namespace {
-
-template <class T>
-const T& As(const void* value) {
-    return *static_cast<const T*>(value);
-}
-
-}  // namespace
 
 KivResult CKivHWMetadata::SetOption(uint32_t option, const void* value) {
     switch (option) {
