@@ -10,6 +10,7 @@
 
 #include "ContactSheet.h"
 #include "DrawnPerson.h"
+#include "IKivImageDecoder.h"
 #include "IKivPortraitFilter.h"
 #include "IKivVideoProcessing.h"
 #include "KivClient.h"
@@ -20,8 +21,6 @@
 using namespace torva;
 
 namespace {
-
-constexpr uint32_t kAnimation = 23, kFilm = 24;  // as video_type: the path of one
 
 struct Shape {
     const char* name;
@@ -85,7 +84,7 @@ public:
         KivVideoEffectOption option;
         option.bEnableIPC = 1;
         option.modeType = 2;
-        m_filter->SetOption(15, &option, sizeof(option));
+        m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option));
     }
 
     // Without data the room is blurred.
@@ -111,9 +110,10 @@ public:
 private:
     // It tells its version with the first answer.
     void WaitForTheModel(const kivtest::BgrPicture& scene) {
-        constexpr uint32_t kModelVersion = 21;
         char version[64] = "";
-        for (int i = 0; m_filter->GetParams(kModelVersion, version, sizeof(version)) != ZEL_S_OK || !*version;
+        for (int i = 0;
+             m_filter->GetParams(KIV_PORTRAIT_PARAM_MODEL_VERSION, version, sizeof(version)) != ZEL_S_OK ||
+             !*version;
              ++i) {
             Check(i < 500, "no zmlhost.exe beside this program, or it doesn't answer");
             Deliver(scene);
@@ -178,13 +178,13 @@ ContactSheet MakeSheet() {
     film = MakeScene({70, 140, 70});
     film.encoder = film.container = "apng";
     std::string path = kivtest::WriteFilm(film);
-    studio.SetBackground(kAnimation, path.data(), path.size());
+    studio.SetBackground(kKivAnimationFile, path.data(), path.size());
     add_row("BEFORE AN ANIMATED PICTURE");
 
     film = MakeScene({150, 90, 60});
     film.encoder = "libx264";
     path = kivtest::WriteFilm(film);
-    studio.SetBackground(kFilm, path.data(), path.size());
+    studio.SetBackground(kKivFilmFile, path.data(), path.size());
     add_row("BEFORE A FILM");
 
     studio.SetBackground(0, nullptr, 0);

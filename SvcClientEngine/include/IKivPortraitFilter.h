@@ -9,6 +9,21 @@ class IKivFenwaFilterSink;
 class IKivMLEngineSink;
 struct KivVideoFormatEx;
 
+// What SetOption takes beside KIV_PROCESSING_OPTION_GESTURE_FILTER and _VBG, which are switches of one byte
+// here, and _BRB to _TOUCHUP. A value's size is in brackets.
+enum KivPortraitOption : uint32_t {
+    KIV_PORTRAIT_OPTION_AUX_FLAG = 11,  // (1) set by the pipeline, as is KIV_PROCESSING_OPTION_FACE_DETECT
+    KIV_PORTRAIT_OPTION_EFFECTS = 15,   // (36) KivVideoEffectOption
+    KIV_PORTRAIT_OPTION_TAG = 27,  // (4) one less than the tag that finished pictures have with their regions
+};
+
+// What GetParams tells.
+enum KivPortraitParam : uint32_t {
+    KIV_PORTRAIT_PARAM_STATISTICS = 14,     // (128) KivProcessingStatistics
+    KIV_PORTRAIT_PARAM_MODEL_VERSION = 21,  // a text with its end; refused where there is no room
+    KIV_PORTRAIT_PARAM_FRAMEWORK = 22,      // (4) the kind of model that runs; 0: none
+};
+
 // Puts effects on the person in a picture. A pipeline hands it each I420 picture by DeliverImage and gets the
 // finished ones back through its sink, on any thread.
 class IKivPortraitFilter : public IKivVideoDeliverer {

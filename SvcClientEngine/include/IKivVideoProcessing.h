@@ -81,21 +81,38 @@ static_assert(sizeof(KivProcessingParam) == 8);
 
 // Filled by the pipeline and by a portrait filter, each leaving the other's fields alone.
 struct KivProcessingStatistics {
-    uint32_t
-        brighten[12];  // pictures, brightened ones, changes of light, pictures at each of nine levels of it
-    uint32_t portrait_filter1[6];
-    int32_t scene_changes;  // -1: not looked for
-    uint32_t portrait_filter2[5];
-    uint64_t dropped_samples;  // that waited for the pipeline's thread
+    // Pictures, brightened ones, changes of light, pictures at each of nine levels of it. A portrait filter
+    // tells its own pictures in the first.
+    uint32_t brighten[12];
+    // The portrait filter's
+    uint32_t portrait_ms;  // for a picture, on average
+    uint32_t relighting_ms;
+    uint32_t model_load_ms;
+    uint8_t be_right_back;  // on
+    uint8_t relighting;     // on
+    uint8_t unused62[2];
+    uint32_t touchup_mode;
+    float touchup_blend_factor;
+    int32_t scene_changes;  // the pipeline's; -1: not looked for
+    float portrait_rate;    // pictures a second
+    uint32_t relit_frames;  // since the last question, as are the next
+    uint32_t other_frames;
+    float light_score;  // the detector's last
+    uint32_t unused92;
+    // The pipeline's
+    uint64_t dropped_samples;  // that waited for its thread
     int32_t denoise_ms;        // of the last picture; -1: none since the last time
     int32_t boosting_ms;
-    uint32_t unused;
+    uint32_t unused112;
     int32_t face_detection_ms;
     int32_t faces;  // -1: not looked for
     float face_detection_rate;
 };
 static_assert(sizeof(KivProcessingStatistics) == 128);
-static_assert(offsetof(KivProcessingStatistics, scene_changes) == 72 &&
+static_assert(offsetof(KivProcessingStatistics, portrait_ms) == 48 &&
+              offsetof(KivProcessingStatistics, touchup_mode) == 64 &&
+              offsetof(KivProcessingStatistics, scene_changes) == 72 &&
+              offsetof(KivProcessingStatistics, light_score) == 88 &&
               offsetof(KivProcessingStatistics, dropped_samples) == 96 &&
               offsetof(KivProcessingStatistics, face_detection_ms) == 116);
 

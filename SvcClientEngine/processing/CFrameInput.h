@@ -28,7 +28,7 @@ public:
     bool ChooseConverter(bool library);
 
     struct Wishes {
-        uint32_t angle = 0;       // clockwise
+        uint32_t angle = 0;       // a quarter turn, clockwise
         bool keeps_type = false;  // the picture is also wanted in the type that it has
         bool i420 = true;
     };

@@ -60,7 +60,7 @@ void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
     const ProcessingSettings settings = m_settings.Get();
     const CEffectSlots::Filters filters = m_slots.Get();
     KivPtr<IKivVideoSample> i420;
-    KivResult result = m_input.Read(pack, settings.rotation, &i420);
+    KivResult result = m_input.Read(pack, settings.GetAngle(), &i420);
     if (result == ZEL_S_OK && !ShowToFilters(i420.Get(), filters)) {
         result = Process(std::move(i420), false, settings);
     }
@@ -73,7 +73,7 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
     const ProcessingSettings settings = m_settings.Get();
     const CEffectSlots::Filters filters = m_slots.Get();
     CFrameInput::Pictures pictures;
-    const CFrameInput::Wishes wishes{.angle = settings.rotation,
+    const CFrameInput::Wishes wishes{.angle = settings.GetAngle(),
                                      .keeps_type = settings.rgb_encoding,
                                      .i420 = !settings.rgb_encoding || filters.portrait || filters.gesture};
     KivResult result = m_input.Read(sample, wishes, &pictures);

@@ -12,8 +12,6 @@
 namespace torva {
 namespace {
 
-constexpr uint32_t kPortraitAuxOption = 11;  // of portrait filters
-
 template <class T>
 T Read(const void* value) {
     T read;
@@ -212,7 +210,7 @@ KivProcessingStatistics CFramePipeline::GetStatistics(KivProcessingStatistics st
     statistics.denoise_ms = m_stages.TakeDenoiseMilliseconds();
     statistics.boosting_ms = m_stages.TakeBoostingMilliseconds();
     statistics.face_detection_ms = m_faces.GetMeanMilliseconds();
-    statistics.faces = m_faces.GetFaces();
+    statistics.faces = m_settings.Get().detect.faces ? m_faces.GetFaces() : -1;
     statistics.face_detection_rate = m_faces.GetSuccessRate();
     return statistics;
 }
@@ -350,7 +348,7 @@ KivResult CFramePipeline::SetPortraitAux(bool enabled) {
     m_settings.Use([=](ProcessingSettings& settings) { settings.portrait_aux = enabled; });
     const KivPtr<IKivPortraitFilter> portrait = m_slots.Get().portrait;
     const uint8_t flag = enabled;
-    return portrait ? portrait->SetOption(kPortraitAuxOption, &flag, 1) : ZEL_S_OK;
+    return portrait ? portrait->SetOption(KIV_PORTRAIT_OPTION_AUX_FLAG, &flag, 1) : ZEL_S_OK;
 }
 
 void CFramePipeline::SetManualBoosting(uint32_t id, uint32_t value) {
@@ -397,7 +395,7 @@ void CFramePipeline::SetPortraitFilter(const void* filter) {
         if (settings.detect.faces) {
             attached->SetOption(KIV_PROCESSING_OPTION_FACE_DETECT, &on, 1);
         } else if (settings.portrait_aux) {
-            attached->SetOption(kPortraitAuxOption, &on, 1);
+            attached->SetOption(KIV_PORTRAIT_OPTION_AUX_FLAG, &on, 1);
         }
     }
     KivLogThis(2, "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_PORTRAIT_FILTER) pValue=", filter,

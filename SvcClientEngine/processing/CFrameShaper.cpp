@@ -139,25 +139,4 @@ KivResult CFrameShaper::Copy(KivPtr<IKivVideoSample>& picture) {
     return ZEL_S_OK;
 }
 
-KivResult CFrameShaper::CropImage(IKivVideoSample* picture, bool landscape, const KivVideoFormat* target,
-                                  KivPtr<IKivVideoSample>* out) {
-    if (!picture || !out) return ZEL_E_INVALIDARG;
-    const KivVideoFormat format = KivGetFormat(picture);
-    const KivPictureSize size{format.width, format.height};
-    if (size.width == 0 || size.height == 0) return ZEL_E_INVALIDARG;
-    FramePlan plan = PlanWhole(size);
-    plan.part = target ? CutToAspect(size, {target->width, target->height}) : CutBackground(size, landscape);
-    if (plan.part.width == 0) {
-        KivLogEvery(30, 0, "CKivVideoProcessing::CropImage, Cropping Processing failure!, video_type = ",
-                    format.video_type, ", width = ", size.width, ", height = ", size.height);
-        return ZEL_E_FAIL;
-    }
-    const KivResult result = m_maker.Make(CutView(KivViewSample(picture), plan.part), format, out);
-    if (result != ZEL_S_OK) return result;
-    plan.output = {static_cast<uint32_t>(plan.part.width), static_cast<uint32_t>(plan.part.height)};
-    plan.place = {0, 0, plan.part.width, plan.part.height};
-    CopySideData(picture, out->Get(), plan);
-    return ZEL_S_OK;
-}
-
 }  // namespace torva

@@ -22,10 +22,6 @@ public:
     // A copy of a shared picture, for changes.
     KivResult Copy(KivPtr<IKivVideoSample>& picture);
 
-    // A part of a background, as a new picture: of the aspect of `target` where one is given.
-    KivResult CropImage(IKivVideoSample* picture, bool landscape, const KivVideoFormat* target,
-                        KivPtr<IKivVideoSample>* out);
-
 private:
     KivResult Cut(KivPtr<IKivVideoSample>& picture, const FramePlan& plan, uint32_t video_type);
     KivResult Draw(KivPtr<IKivVideoSample>& picture, const FramePlan& plan, KivVideoFormat format);

@@ -5,28 +5,10 @@
 #include <utility>
 
 #include "DrawFaces.h"
-#include "ScalePicture.h"
 
 namespace torva {
-namespace {
 
-VpPicture Describe(const KivPictureView& i420) {
-    VpPicture record;
-    for (int i = 0; i < 3; ++i) {
-        record.plane[i] = i420.planes[i];
-        record.stride[i] = static_cast<int32_t>(i420.strides[i]);
-    }
-    record.width = static_cast<int32_t>(i420.width);
-    record.height = static_cast<int32_t>(i420.height);
-    record.format = kVpI420;
-    return record;
-}
-
-}  // namespace
-
-CKivVideoReframing::CKivVideoReframing(std::shared_ptr<IFaceModel> model) : m_model(std::move(model)) {
-    m_converter.Init(&m_scaler);
-}
+CKivVideoReframing::CKivVideoReframing(std::shared_ptr<IFaceModel> model) : m_model(std::move(model)) {}
 
 KivResult CKivVideoReframing::Start(uint32_t, uint8_t, uint8_t, uint8_t) {
     if (!m_start_pause.IsOver()) return ZEL_E_FAIL;
@@ -36,9 +18,9 @@ KivResult CKivVideoReframing::Start(uint32_t, uint8_t, uint8_t, uint8_t) {
 }
 
 KivResult CKivVideoReframing::SetForScalor(IKivVideoSampleAllocator* allocator, uint64_t converter) {
-    if (!allocator || converter == 0 || !m_scaler) return ZEL_E_FAIL;
+    if (!allocator || converter == 0 || m_converter.Init(nullptr) == 0) return ZEL_E_FAIL;
     m_small = nullptr;
-    m_bgr = nullptr;
+    m_rgb = nullptr;
     const auto get = [&](uint32_t type) {
         const KivVideoFormat format{
             .video_type = type, .width = kFacePictureWidth, .height = kFacePictureHeight};
@@ -46,11 +28,11 @@ KivResult CKivVideoReframing::SetForScalor(IKivVideoSampleAllocator* allocator, 
         allocator->GetSample(&format, sample.Out(), true);
         return sample && KivHasPlanes(KivViewSample(sample.Get())) ? sample : nullptr;
     };
-    KivPtr<IKivVideoSample> small = get(zel::ZelI420), bgr = get(zel::ZelBGR24);
-    if (!small || !bgr || KivViewSample(bgr.Get()).strides[0] != kFacePictureWidth * 3)
+    KivPtr<IKivVideoSample> small = get(zel::ZelI420), rgb = get(zel::ZelRGB24);
+    if (!small || !rgb || KivViewSample(rgb.Get()).strides[0] != kFacePictureWidth * 3)
         return ZEL_E_OUTOFMEMORY;
     m_small = std::move(small);
-    m_bgr = std::move(bgr);
+    m_rgb = std::move(rgb);
     return ZEL_S_OK;
 }
 
@@ -73,12 +55,12 @@ KivResult CKivVideoReframing::Process(IKivVideoSample* sample, IKivVideoSample*)
 }
 
 KivResult CKivVideoReframing::FindFaces(const KivPictureView& picture) {
-    if (!m_bgr) return ZEL_E_MODULE_INIT;
+    if (!m_rgb) return ZEL_E_MODULE_INIT;
     if (picture.video_type != zel::ZelI420 || !KivHasPlanes(picture)) return ZEL_E_VIDEO_REFRAMING;
     if (picture.width < kFacePictureWidth || picture.height < kFacePictureHeight) return ZEL_E_MODULE_INIT;
     if (!m_pause.IsOver()) return ZEL_E_FAIL;
     if (const KivResult result = Shrink(picture); result != ZEL_S_OK) return result;
-    const bool answered = m_model->FindFaces(KivViewSample(m_bgr.Get()).planes[0], &m_answer);
+    const bool answered = m_model->FindFaces(KivViewSample(m_rgb.Get()).planes[0], &m_answer);
     m_pause.Tell(answered);
     if (!answered) return ZEL_E_FAIL;
     m_faces = ReadFaces(m_answer, {picture.width, picture.height});
@@ -89,10 +71,9 @@ KivResult CKivVideoReframing::Shrink(const KivPictureView& picture) {
     KivPictureView small = picture;
     if (picture.width != kFacePictureWidth || picture.height != kFacePictureHeight) {
         small = KivViewSample(m_small.Get());
-        VpPicture to = Describe(small);
-        if (kivvp::ScalePicture(*m_scaler, Describe(picture), to) != kVpOk) return ZEL_E_FAIL;
+        if (const KivResult result = m_converter.DoScale(picture, small); result != ZEL_S_OK) return result;
     }
-    return m_converter.DoConvert(small, KivViewSample(m_bgr.Get()));
+    return m_converter.DoConvert(small, KivViewSample(m_rgb.Get()));
 }
 
 void CKivVideoReframing::Render(const KivPictureView& picture) const {

@@ -53,9 +53,8 @@ private:
     CAskPause m_pause;
 
     CKivVideoColorspaceConverter m_converter;
-    kivvp::IKivVP* m_scaler = nullptr;  // the converter's
     KivPtr<IKivVideoSample> m_small;
-    KivPtr<IKivVideoSample> m_bgr;  // as the model takes it
+    KivPtr<IKivVideoSample> m_rgb;  // as the model takes it
     std::string m_answer;
 };
 

@@ -35,21 +35,14 @@ KivPersonMask GetMask(IKivVideoSample* picture, const std::function<KivPersonMas
 }
 
 VpPicture Describe(const KivPersonMask& mask) {
-    VpPicture picture;
-    picture.plane[0] = const_cast<uint8_t*>(mask.bytes);
-    picture.stride[0] = picture.width = static_cast<int32_t>(mask.width);
-    picture.height = static_cast<int32_t>(mask.height);
-    picture.format = kVpPlane8;
-    return picture;
+    return kivvp::DescribePlane(mask.bytes, mask.width, mask.height, mask.width);
 }
 
 }  // namespace
 
 CLightStage::CLightStage(KivPtr<IKivVideoSampleAllocator> pool, const void* pipeline)
     : m_pool(std::move(pool)), m_pipeline(pipeline) {
-    void* created = nullptr;
-    if (CreateVpInterface(&created, kVpObjectFlags) == kVpOk)
-        m_scaler.reset(static_cast<kivvp::IKivVP*>(created));
+    m_converter.Init(&m_scaler);
 }
 
 bool CLightStage::Process(IVideoProcess& library, KivPtr<IKivVideoSample>& picture,

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 
 #include "CKivHeapMem.h"
-#include "IKivVP.h"
+#include "CKivVideoColorspaceConverter.h"
 #include "IKivVideoSampleAllocator.h"
 #include "KivPictureView.h"
 #include "KivPtr.h"
@@ -24,10 +23,6 @@ public:
                  bool cut, const std::function<KivPersonMask()>& find_mask);
 
 private:
-    struct ScalerDeleter {
-        void operator()(kivvp::IKivVP* scaler) const { DestroyVpInterface(scaler, kVpObjectFlags); }
-    };
-
     void Boost(IVideoProcess& library, KivPtr<IKivVideoSample>& picture, const VPPictureInfo& info, bool cut);
     void Adjust(IVideoProcess& library, const VPPictureInfo& info, const KivStageSettings& settings);
     void LogFailure(uint32_t mode, int32_t result);
@@ -36,7 +31,8 @@ private:
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
     const void* const m_pipeline;
-    std::unique_ptr<kivvp::IKivVP, ScalerDeleter> m_scaler;  // of masks
+    CKivVideoColorspaceConverter m_converter;
+    kivvp::IKivVP* m_scaler = nullptr;  // the converter's, for masks
     CKivHeapMem m_scaled_mask{64};
 };
 

@@ -20,16 +20,6 @@ VideoRawDataPack MakePack(const KivPictureView& picture, KivVideoFormat format, 
     return pack;
 }
 
-VpPicture DescribePacked(const KivPictureView& picture) {
-    VpPicture record;
-    std::fill_n(record.plane, 3, picture.planes[0]);
-    std::fill_n(record.stride, 3, static_cast<int32_t>(picture.strides[0]));
-    record.width = static_cast<int32_t>(picture.width);
-    record.height = static_cast<int32_t>(picture.height);
-    record.format = KivGetVideoType(picture.video_type).pixel_format;
-    return record;
-}
-
 }  // namespace
 
 CPictureMaker::CPictureMaker(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {
@@ -123,8 +113,8 @@ KivResult CPictureMaker::TurnPacked(const KivPictureView& from, KivVideoFormat f
         source = KivViewSample(packed.Get());
     }
     if (const KivResult result = GetSample(format, &turned); result != ZEL_S_OK) return result;
-    const VpPicture source_record = DescribePacked(source);
-    VpPicture turned_record = DescribePacked(KivViewSample(turned.Get()));
+    const VpPicture source_record = CKivSampleConverter::Describe(source);
+    VpPicture turned_record = CKivSampleConverter::Describe(KivViewSample(turned.Get()));
     if (m_framework->SetParam(kVpRotate, &angle) != kVpOk ||
         m_framework->Process(kVpRotate, &source_record, &turned_record) != kVpOk) {
         return ZEL_E_FAIL;

@@ -27,13 +27,21 @@ KivPictureSize SizeOf(const KivRect& rect) {
     return {static_cast<uint32_t>(rect.width), static_cast<uint32_t>(rect.height)};
 }
 
+// The aspect lies on its side where the picture does.
+KivRect CutToTurnedAspect(KivPictureSize picture, KivPictureSize aspect) {
+    if ((picture.width < picture.height) != (aspect.width < aspect.height)) {
+        std::swap(aspect.width, aspect.height);
+    }
+    return CutToAspect(picture, aspect);
+}
+
 KivRect CutForBorders(KivPictureSize picture, KivPictureSize aspect) {
     const uint32_t height = Blocks(picture.height);
     const KivPictureSize part{
         Even(std::min(picture.width, height)),
         Even(std::min<uint64_t>(uint64_t{aspect.height} * height / aspect.width, picture.height))};
     // Small pictures have no block.
-    return part.width && part.height ? Centre(part, picture) : CutToAspect(picture, aspect);
+    return part.width && part.height ? Centre(part, picture) : CutToTurnedAspect(picture, aspect);
 }
 
 // All of the picture, no wider than it is.
@@ -72,9 +80,6 @@ FramePlan PlanWhole(KivPictureSize picture) {
 
 KivRect CutToAspect(KivPictureSize picture, KivPictureSize aspect) {
     if (aspect.width == 0 || aspect.height == 0) return {};
-    if ((picture.width < picture.height) != (aspect.width < aspect.height)) {
-        std::swap(aspect.width, aspect.height);
-    }
     KivPictureSize part{Even(picture.width), Even(picture.height)};
     if (uint64_t{picture.width} * aspect.height > uint64_t{picture.height} * aspect.width) {
         part.width = Even(uint64_t{picture.height} * aspect.width / aspect.height);
@@ -107,7 +112,8 @@ KivResult PlanFrame(KivPictureSize picture, const FrameWishes& wishes, FramePlan
             break;
         case KIV_RESIZE_CROP:
             if (!has_aspect) return ZEL_E_NOTIMPL;
-            plan->part = upright ? CutForBorders(picture, wishes.aspect) : CutToAspect(picture, wishes.aspect);
+            plan->part =
+                upright ? CutForBorders(picture, wishes.aspect) : CutToTurnedAspect(picture, wishes.aspect);
             break;
         case KIV_RESIZE_FIT:
             if (!has_aspect) return ZEL_E_NOTIMPL;

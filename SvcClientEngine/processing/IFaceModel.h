@@ -13,7 +13,7 @@ class IFaceModel {
 public:
     virtual ~IFaceModel() = default;
     virtual bool Start() = 0;  // doesn't wait; false: there is no model
-    // B, G, R bytes without gaps. Waits for the answer, a JSON text; false: there is none.
+    // R, G, B bytes without gaps. Waits for the answer, a JSON text; false: there is none.
     virtual bool FindFaces(const uint8_t* picture, std::string* answer) = 0;
 };
 

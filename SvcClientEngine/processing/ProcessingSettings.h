@@ -14,12 +14,14 @@ struct ProcessingSettings {
     bool fit_vertical = false;
     bool immersive = false;
     bool rgb_encoding = false;
-    uint32_t rotation = 0;  // as given; other angles than quarter turns have no effect
+    uint32_t rotation = 0;  // as given
     KivStageSettings stages{};
     FaceWishes detect{};
     bool portrait_aux = false;
     bool detached = false;  // samples go to the pipeline's own thread
 
+    // Clockwise; other angles than quarter turns have no effect.
+    uint32_t GetAngle() const { return rotation % 90 == 0 && rotation < 360 ? rotation : 0; }
     FrameWishes GetWishes() const {
         return {.resize_method = params.resize_method,
                 .aspect = {params.output.width, params.output.height},

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "CJsonValue.h"
 #include "CKivOCRWrapper.h"
@@ -62,6 +63,8 @@ std::vector<Place> Models::FindFaces(const BgrPicture& picture) const {
     BgrPicture asked(160, 90, {});
     const BgrPicture scaled = ScaleInto(picture, asked.width, asked.height);
     Paste(scaled, 0, 0, asked);
+    // This model alone wants red first.
+    for (size_t i = 0; i < asked.data.size(); i += 3) std::swap(asked.data[i], asked.data[i + 2]);
     std::string answer;
     KivMLClient::Instance()->requestFaceROI(asked.data.data(), answer);
     std::vector<Place> faces;

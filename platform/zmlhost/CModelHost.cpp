@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "AnswerTexts.h"
 
@@ -18,6 +20,13 @@ bool HasEffects(uint32_t mode) {
 
 void Sleep(int64_t milliseconds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+// Pictures in which faces are to be found are the only ones that come with red first.
+std::vector<uint8_t> PutBlueFirst(const vision::Picture& picture) {
+    std::vector<uint8_t> bytes(picture.data, picture.data + size_t{3} * picture.width * picture.height);
+    for (size_t i = 0; i < bytes.size(); i += 3) std::swap(bytes[i], bytes[i + 2]);
+    return bytes;
 }
 
 }  // namespace
@@ -104,8 +113,12 @@ void CModelHost::AnswerPicture(ipc::Frame& frame) {
                                   static_cast<int>(width) * pixel_size, pixel_size};
     constexpr size_t kMostFaces = 4, kMostContents = 20;
     switch (task) {
-        case ipc::Frame::kFaces:
-            return AnswerText(m_faces, "JW", WriteFaces(FindFaces(picture, kMostFaces)), number);
+        case ipc::Frame::kFaces: {
+            const std::vector<uint8_t> bytes = PutBlueFirst(picture);
+            vision::Picture turned = picture;
+            turned.data = bytes.data();
+            return AnswerText(m_faces, "JW", WriteFaces(FindFaces(turned, kMostFaces)), number);
+        }
         case ipc::Frame::kPerson:
             return AnswerPerson(picture, !skips_analysis, number);
         case ipc::Frame::kContentBoxes:

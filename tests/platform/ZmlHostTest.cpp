@@ -138,7 +138,8 @@ TEST_F(ZmlHost, SaysWhoItIsAndAnswersEachTask) {
     BgrPicture small(160, 90, {90, 120, 90});
     Ask(camera, ipc::Frame::kFaces, small);
     EXPECT_EQ(TakeText(faces), R"({"faceNum":0,"facePos":[]})");
-    Draw(small, {80, 40, 30, 2.6, {224, 172, 130}, {30, 25, 20}, {40, 90, 160}});
+    // Red lies where blue does in other pictures.
+    Draw(small, {80, 40, 30, 2.6, {130, 172, 224}, {20, 25, 30}, {160, 90, 40}});
     Ask(camera, ipc::Frame::kFaces, small);
     int x = 0, y = 0, width = 0, height = 0;
     const std::string face = TakeText(faces);

@@ -18,8 +18,9 @@ using Faces = std::vector<KivRect>;
 class ScriptedModel final : public IFaceModel {
 public:
     bool Start() override { return starts; }
-    bool FindFaces(const uint8_t*, std::string* text) override {
+    bool FindFaces(const uint8_t* picture, std::string* text) override {
         ++asked;
+        std::copy_n(picture, 3, pixel.begin());
         KivTesting::AdvanceTime(std::exchange(next_takes, 0) * 1000);
         if (answer) *text = *answer;
         return answer.has_value();
@@ -37,6 +38,7 @@ public:
     }
 
     std::optional<std::string> answer;
+    std::array<uint8_t, 3> pixel{};  // the first of the last picture
     bool starts = true;
     int asked = 0;
     uint64_t next_takes = 0;  // ms
@@ -138,6 +140,13 @@ TEST_F(ReframingTest, KeepsItsWindowOverWhatItCannotRead) {
     EXPECT_EQ(m_reframing.GetPointSetA(values, 0), ZEL_S_OK);
     EXPECT_EQ(m_reframing.GetPointSetA(values, 1), ZEL_E_INVALIDARG);
     EXPECT_EQ(m_reframing.GetFaceRecord(values, -1), ZEL_E_INVALIDARG);
+
+    const KivPictureView view = KivViewSample(m_picture.Get());
+    std::fill_n(view.planes[0], view.strides[0] * view.height, uint8_t{82});
+    std::fill_n(view.planes[1], view.strides[1] * view.height / 2, uint8_t{90});
+    std::fill_n(view.planes[2], view.strides[2] * view.height / 2, uint8_t{240});
+    EXPECT_EQ(m_reframing.Process(m_picture.Get(), nullptr), ZEL_S_OK);
+    EXPECT_TRUE(m_model->pixel[0] > 240 && m_model->pixel[1] < 10 && m_model->pixel[2] < 10) << "red first";
 
     CKivVideoReframing unprepared(m_model);
     unprepared.SetMode(0x10001);
@@ -366,6 +375,8 @@ TEST_F(FacesTest, HostFindsAPersonInThePipelinesPictures) {
     EXPECT_NEAR(x + width / 2, person.x, 60);
     EXPECT_NEAR(y + height / 2, person.y, 80);
     EXPECT_EQ(Get<KivProcessingStatistics>(*pipeline, KIV_PROCESSING_OPTION_STATISTICS).faces, 1);
+    Set<uint8_t>(*pipeline, KIV_PROCESSING_OPTION_FACE_DETECT, 0);
+    EXPECT_EQ(Get<KivProcessingStatistics>(*pipeline, KIV_PROCESSING_OPTION_STATISTICS).faces, -1);
     uint8_t flag = 1;
     picture->GetUserFlag(&flag);
     EXPECT_EQ(flag, 0) << "the host's own picture stays as it is";

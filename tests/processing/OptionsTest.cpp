@@ -305,25 +305,39 @@ TEST_F(OptionsTest, AnEndedPipelineKeepsNoConsumer) {
 }
 
 TEST_F(OptionsTest, LightIsChangedByHandInItsOwnModeOnly) {
-    const auto luma = [&] {
+    using Pixel = std::pair<int, int>;  // luma and chroma
+    const auto pass = [&] {
         const auto sample = GetSample(zel::ZelI420, 64, 36);
         uint8_t* row = nullptr;
         sample->GetDataPointer(&row);
-        std::memset(row, 128, 64 * 36 * 3 / 2);
         std::memset(row, 90, 64 * 36);
+        std::memset(row + 64 * 36, 100, 64 * 36 / 2);
         m_pipeline->DeliverImage(sample.Get());
         m_pictures->Take()->GetDataPointer(&row);
-        return int{row[0]};
+        return Pixel{row[0], row[64 * 36]};
     };
+    constexpr uint32_t kBrightness = KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS,
+                       kContrast = KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_CONTRAST,
+                       kSaturation = KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_SATURATION;
     Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, 1);
-    SetParam(*m_pipeline, KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS, 80);  // too early
+    SetParam(*m_pipeline, kBrightness, 80);  // too early
     Set<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 2);
-    EXPECT_EQ(luma(), 90);
-    SetParam(*m_pipeline, KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS, 80);
-    EXPECT_GT(luma(), 100);
+    for (const uint8_t sets_values : {1, 0}) {  // else the library's hold
+        Set(*m_pipeline, KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, sets_values);
+        EXPECT_EQ(pass(), (Pixel{90, 100}));
+        SetParam(*m_pipeline, kBrightness, 80);
+        EXPECT_EQ(pass(), (Pixel{120, 100}));
+        SetParam(*m_pipeline, kBrightness, 50);
+        SetParam(*m_pipeline, kContrast, 100);
+        EXPECT_EQ(pass(), (Pixel{54, 100}));
+        SetParam(*m_pipeline, kContrast, 50);
+        SetParam(*m_pipeline, kSaturation, 100);
+        EXPECT_EQ(pass(), (Pixel{90, 72}));
+        SetParam(*m_pipeline, kSaturation, 50);
+    }
+    SetParam(*m_pipeline, kBrightness, 80);
     Set<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 0);
-    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_ENABLE_ADJUST_CONTRAST, 0);
-    EXPECT_EQ(luma(), 90);
+    EXPECT_EQ(pass(), (Pixel{90, 100}));
 }
 
 TEST_F(OptionsTest, RetouchingIsToldAndShows) {
@@ -359,8 +373,8 @@ TEST_F(OptionsTest, StatisticsLeaveOthersFieldsAlone) {
     ASSERT_EQ(m_pipeline->GetOption(KIV_PROCESSING_OPTION_STATISTICS, &statistics, sizeof(statistics)),
               ZEL_S_OK);
     EXPECT_EQ(statistics.brighten[0], 0x55555555u);
-    EXPECT_EQ(statistics.portrait_filter1[0], 0x55555555u);
-    EXPECT_EQ(statistics.portrait_filter2[4], 0x55555555u);
+    EXPECT_EQ(statistics.portrait_ms, 0x55555555u);
+    EXPECT_EQ(statistics.unused92, 0x55555555u);
     EXPECT_EQ(statistics.scene_changes, -1);
     EXPECT_EQ(statistics.denoise_ms, -1);
     EXPECT_EQ(statistics.dropped_samples, 0u);

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "CFrameShaper.h"
+#include "FramePlan.h"
 #include "ShapedPictures.h"
 
 namespace kivtest {
@@ -201,34 +201,20 @@ TEST_F(PicturesTest, AreToldRightInEverySize) {
     EXPECT_GT(arrived, 15000);
 }
 
-TEST_F(PicturesTest, MakeBackgrounds) {
-    CFrameShaper shaper(m_pool, nullptr);
+TEST(FramePlan, CutsBackgroundsInTheMiddle) {
     struct Case {
         KivPictureSize picture;
         bool landscape;
-        std::optional<KivPictureSize> target;
         KivRect part;
     };
-    for (const auto& [size, landscape, target, part] :
-         {Case{{1280, 720}, true, {}, {0, 0, 1280, 720}}, Case{{1280, 1024}, true, {}, {0, 152, 1280, 720}},
-          Case{{1000, 1000}, true, {}, {4, 220, 992, 558}}, Case{{1280, 720}, false, {}, {442, 8, 396, 704}},
-          Case{{1280, 720}, true, {{640, 480}}, {160, 0, 960, 720}}}) {
-        for (const uint32_t type : {zel::ZelI420, zel::ZelBGR24Flip}) {
-            const auto sample = GetSample(type, size.width, size.height);
-            PictureAccess picture(sample.Get());
-            FillWithTestColors(picture);
-            KivVideoFormat format;
-            if (target) format.width = target->width, format.height = target->height;
-            KivPtr<IKivVideoSample> background;
-            ASSERT_EQ(shaper.CropImage(sample.Get(), landscape, target ? &format : nullptr, &background),
-                      ZEL_S_OK);
-            const PictureAccess cut(background.Get());
-            EXPECT_EQ(cut.type, type);
-            EXPECT_EQ(cut.width, static_cast<uint32_t>(part.width));
-            EXPECT_EQ(cut.height, static_cast<uint32_t>(part.height));
-            EXPECT_TRUE(Shows(cut, [&](int x, int y) { return TestColor(x + part.x, y + part.y); }));
-        }
+    for (const auto& [picture, landscape, part] :
+         {Case{{1280, 720}, true, {0, 0, 1280, 720}}, Case{{1280, 1024}, true, {0, 152, 1280, 720}},
+          Case{{1000, 1000}, true, {4, 220, 992, 558}}, Case{{1280, 720}, false, {442, 8, 396, 704}}}) {
+        EXPECT_EQ(CutBackground(picture, landscape), part);
     }
+    EXPECT_EQ(CutToAspect({1280, 720}, {640, 480}), (KivRect{160, 0, 960, 720}));
+    EXPECT_EQ(CutToAspect({1280, 720}, {480, 640}), (KivRect{370, 0, 540, 720}));
+    EXPECT_EQ(CutToAspect({1280, 720}, {1, 4000}), KivRect{});
 }
 
 }  // namespace

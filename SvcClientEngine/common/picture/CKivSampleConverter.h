@@ -15,6 +15,9 @@ public:
     KivResult ConvertPack(IKivVideoSample* destination, VideoRawDataPack* source, uint32_t offset) override;
     KivResult Convert(IKivVideoSample* source, IKivVideoSample* destination, uint32_t offset) override;
 
+    // As the framework takes pictures.
+    static VpPicture Describe(const KivPictureView& view);
+
 protected:
     // Who gave the picture: some answers and log lines differ.
     enum Origin { kSample, kPack, kPlanes };
@@ -27,8 +30,6 @@ protected:
     // The framework's answer. *framework, where wanted, gets m_pBrovVP.
     int32_t CreateFramework(kivvp::IKivVP** framework);
     void DestroyFramework();
-    // As the framework takes pictures.
-    static VpPicture Describe(const KivPictureView& view);
     // One call of the framework. It turns by the angle only where both pictures are 4:2:0.
     int32_t Process(const KivPictureView& source, const KivPictureView& destination, uint32_t angle = 0);
     bool ReserveScratch(uint32_t width, uint32_t height, KivPictureView* i420);

@@ -31,7 +31,7 @@ public:
     // B, G, R bytes; the mask has one byte for each pixel. False: the process hasn't started.
     bool requestMask(const KivModelPicture& picture, uint8_t* mask, uint32_t capacity);
     bool requestFenwaResult(const KivModelPicture& picture, KivFenwaModelOutput* result, uint8_t option);
-    // JSON texts, empty without an answer. Luma; B, G, R bytes; 160x90 pixels of B, G, R.
+    // JSON texts, empty without an answer. Luma; B, G, R bytes; 160x90 pixels of R, G, B.
     bool requestContentbox(const KivModelPicture& picture, std::string& answer);
     bool requestScreenROI(const KivModelPicture& picture, std::string& answer);
     bool requestFaceROI(const uint8_t* picture, std::string& answer);

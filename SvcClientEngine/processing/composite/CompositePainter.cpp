@@ -1,6 +1,5 @@
 #include "CompositePainter.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "IKivVP.h"
@@ -9,19 +8,6 @@
 #include "ScalePicture.h"
 
 namespace torva {
-namespace {
-
-VpPicture Describe(const KivPictureView& i420) {
-    VpPicture picture;
-    std::ranges::copy(i420.planes, picture.plane);
-    std::ranges::copy(i420.strides, picture.stride);
-    picture.width = static_cast<int32_t>(i420.width);
-    picture.height = static_cast<int32_t>(i420.height);
-    picture.format = kVpI420;
-    return picture;
-}
-
-}  // namespace
 
 CompositePainter::CompositePainter(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(pool), m_fitter(pool) {
     if (m_converter.Init(&m_framework) == 0) return;
@@ -66,8 +52,8 @@ int32_t CompositePainter::Blend(IKivVideoSample* picture, const CompositeRect& p
     if (const int32_t result = Scale(picture, upper); result != kVpOk) return result;
     KivCopyPicture(part, lower);
     AlphaBlendParam param{mask, part.width, part.height, 0, 0};
-    const VpPicture from = Describe(upper);
-    VpPicture to = Describe(lower);
+    const VpPicture from = CKivSampleConverter::Describe(upper);
+    VpPicture to = CKivSampleConverter::Describe(lower);
     m_framework->SetParam(kVpAlphaBlend, &param);
     if (const int32_t result = m_framework->Process(kVpAlphaBlend, &from, &to); result != kVpOk) return result;
     KivCopyPicture(upper, part);
@@ -107,8 +93,8 @@ int32_t CompositePainter::Scale(IKivVideoSample* picture, const KivPictureView& 
         KivCopyPicture(source, part);
         return kVpOk;
     }
-    VpPicture to = Describe(part);
-    return kivvp::ScalePicture(*m_framework, Describe(source), to);
+    VpPicture to = CKivSampleConverter::Describe(part);
+    return kivvp::ScalePicture(*m_framework, CKivSampleConverter::Describe(source), to);
 }
 
 }  // namespace torva

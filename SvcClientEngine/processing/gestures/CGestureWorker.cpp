@@ -12,10 +12,6 @@
 namespace torva {
 namespace {
 
-uint64_t NowInMs() {
-    return timer_fact<low_tick_policy>::now() / 1000;
-}
-
 struct Cost {
     uint64_t ms = 0;
     uint32_t pictures = 0;
@@ -121,9 +117,9 @@ void CGestureWorker::EndThread() {
 void CGestureWorker::Recognize() {
     if (!m_model) m_ready = InitModel();
     if (!m_ready) return;
-    const uint64_t begin = NowInMs();
+    const uint64_t begin = KivNowMs();
     m_detector.Detect(m_shown.data());
-    const uint64_t ms = NowInMs() - begin;
+    const uint64_t ms = KivNowMs() - begin;
     CountCost(ms);
     m_stat_sink.Call([=](IKivGestureStatSink& sink) { sink.ReportStat(0, std::to_string(ms).c_str()); });
 }

@@ -23,19 +23,11 @@ KivResult CKivWinVideoGestureFilter::DeliverImage(IKivVideoSample* sample) {
 bool CKivWinVideoGestureFilter::Shrink(IKivVideoSample* sample) {
     const KivPictureView picture = KivViewSample(sample);
     if (!m_framework || picture.video_type != zel::ZelI420 || !KivHasPlanes(picture)) return false;
-    const auto describe = [](uint8_t* luma, uint32_t stride, uint32_t width, uint32_t height) {
-        VpPicture plane;
-        plane.plane[0] = luma;
-        plane.stride[0] = stride;
-        plane.width = static_cast<int32_t>(width);
-        plane.height = static_cast<int32_t>(height);
-        plane.format = kVpPlane8;
-        return plane;
-    };
     constexpr uint32_t kSide = KivGestureDetector::kSide;
-    VpPicture small = describe(m_small.data(), kSide, kSide, kSide);
-    const int32_t result = kivvp::ScalePicture(
-        *m_framework, describe(picture.planes[0], picture.strides[0], picture.width, picture.height), small);
+    const VpPicture luma =
+        kivvp::DescribePlane(picture.planes[0], picture.width, picture.height, picture.strides[0]);
+    VpPicture small = kivvp::DescribePlane(m_small.data(), kSide, kSide, kSide);
+    const int32_t result = kivvp::ScalePicture(*m_framework, luma, small);
     KivEndSampleAccess(sample);
     if (result == kVpOk) return true;
     KivLogThis(0, "process down/up sample failed = ", result);

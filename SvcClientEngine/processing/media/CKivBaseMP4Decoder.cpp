@@ -12,10 +12,6 @@ namespace {
 constexpr uint64_t kLongestPause = 1000;  // ms behind, from which on it isn't worth catching up
 constexpr uint64_t kSlow = 50;            // ms for a call, which the log tells
 
-uint64_t GetNow() {
-    return timer_fact<low_tick_policy>::now() / 1000;
-}
-
 }  // namespace
 
 CKivBaseMP4Decoder::~CKivBaseMP4Decoder() {
@@ -25,7 +21,7 @@ CKivBaseMP4Decoder::~CKivBaseMP4Decoder() {
 IKivVideoSample* CKivBaseMP4Decoder::GetSample(IKivVideoSampleAllocator* allocator) {
     if (!allocator || !m_running) return nullptr;
     if (!m_allocator) m_allocator = KivPtr(allocator);
-    const uint64_t now = GetNow();
+    const uint64_t now = KivNowMs();
     if (m_interval != 0 && now > m_due + kLongestPause) Seek(0);
 
     const bool first = m_interval == 0;
@@ -39,7 +35,7 @@ IKivVideoSample* CKivBaseMP4Decoder::GetSample(IKivVideoSampleAllocator* allocat
     }
     if (m_pending) m_current = std::move(m_pending);
 
-    if (const uint64_t spent = GetNow() - now; spent > kSlow) {
+    if (const uint64_t spent = KivNowMs() - now; spent > kSlow) {
         if (first) {
             KivLogThis(1, "CKivBaseMP4Decoder::GetSample, get first sample cost=", spent);
         } else {

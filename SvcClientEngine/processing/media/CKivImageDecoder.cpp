@@ -55,7 +55,7 @@ KivResult CKivImageDecoder::SetData(const char* path, uint32_t size, uint32_t) {
 
 IKivVideoSample* CKivImageDecoder::GetSample(IKivVideoSampleAllocator* allocator) {
     if (!allocator || !m_image) return nullptr;
-    const uint64_t now = timer_fact<low_tick_policy>::now() / 1000;
+    const uint64_t now = KivNowMs();
     const auto go_on = [&] { m_frame = (m_frame + 1) % m_image->CountFrames(); };
     if (m_image->GetDelay() != 0) {
         if (now - m_shown_since < m_image->GetDelay()) return nullptr;

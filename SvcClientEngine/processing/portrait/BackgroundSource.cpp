@@ -11,9 +11,6 @@
 namespace torva {
 namespace {
 
-constexpr uint32_t kAnimation = 23;
-constexpr uint32_t kFilm = 24;
-
 // The host's rows lie without a gap, also those of odd sizes. False: there are fewer than the format says.
 bool ViewHostPicture(const KivVideoFormat& format, const void* data, uint32_t size, KivPictureView* view) {
     const uint64_t width = format.width, height = format.height;
@@ -99,7 +96,7 @@ KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoF
     const uint32_t type = format->format.video_type;
     auto source = std::make_shared<BackgroundSource>();
     KivResult result = ZEL_E_INVALIDARG;
-    if (type == kAnimation || type == kFilm) {
+    if (type == kKivAnimationFile || type == kKivFilmFile) {
         result = OpenMoving(type, data, size, strategy, &source->decoder);
     } else {
         if (format->format.width == 0 || format->format.height == 0) {

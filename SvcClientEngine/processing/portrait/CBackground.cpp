@@ -1,27 +1,21 @@
 #include "CBackground.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "DescribeI420.h"
 #include "FramePlan.h"
+#include "IKivVP.h"
 #include "KivLog.h"
 #include "KivPictureLayout.h"
-#include "ScalePicture.h"
 
 namespace torva {
 namespace {
 
-// The largest part of the frame's shape, in the middle. Upright frames get an upright part of any picture.
-KivPictureView CutToShape(const KivPictureView& picture, KivPictureSize frame) {
-    const auto even = [](uint64_t value) { return static_cast<uint32_t>(value & ~uint64_t{1}); };
-    const uint64_t width = uint64_t{picture.height} * frame.width / frame.height;
-    const uint64_t height = uint64_t{picture.width} * frame.height / frame.width;
-    const KivPictureSize part{std::max(2u, even(std::min<uint64_t>(width, picture.width))),
-                              std::max(2u, even(std::min<uint64_t>(height, picture.height)))};
-    return KivCutPicture(picture, even((picture.width - part.width) / 2),
-                         even((picture.height - part.height) / 2), part.width, part.height);
+// All of the picture where the part would be nothing.
+KivPictureView Cut(const KivPictureView& picture, const KivRect& part) {
+    if (part.width == 0) return picture;
+    return KivCutPicture(picture, static_cast<uint32_t>(part.x), static_cast<uint32_t>(part.y),
+                         static_cast<uint32_t>(part.width), static_cast<uint32_t>(part.height));
 }
 
 }  // namespace
@@ -62,13 +56,12 @@ KivResult CBackground::Fit(KivPictureSize frame) {
     KivPictureView picture = KivViewSample(m_picture.Get());
     if (picture.width < 2 || picture.height < 2 || !KivHasPlanes(picture)) return ZEL_E_PLATFORM;
     if (!m_source->whole) {
-        const KivRect part = CutBackground({picture.width, picture.height}, frame.width >= frame.height);
-        if (part.width > 0) picture = KivCutPicture(picture, part.x, part.y, part.width, part.height);
+        picture = Cut(picture, CutBackground({picture.width, picture.height}, frame.width >= frame.height));
     }
     KivLog(3, "ProcessWINML, resample background, bPortrait = ", frame.width < frame.height,
            ", background = ", m_picture.Get(), ", width = ", picture.width, ", height = ", picture.height,
            ", frame width = ", frame.width, ", frame height = ", frame.height);
-    const KivResult result = Show(CutToShape(picture, frame), frame);
+    const KivResult result = Show(Cut(picture, CutToAspect({picture.width, picture.height}, frame)), frame);
     if (result == ZEL_S_OK) {
         KivLog(3, "CWinKivVideoPortraitFilter::ProcessWINML m_pBgImgSample finished");
     } else {
@@ -88,7 +81,7 @@ KivResult CBackground::Blur(const KivPictureView& small, uint32_t level, KivPict
     KivCopyPicture(KivCutPicture(small, 0, 0, small.width, height), blurred);
     auto sigma = static_cast<float>(level);
     m_framework->SetParam(kVpGaussBlur, &sigma);
-    VpPicture picture = DescribeI420(blurred);
+    VpPicture picture = CKivSampleConverter::Describe(blurred);
     if (m_framework->Process(kVpGaussBlur, &picture, &picture) != kVpOk) return ZEL_E_PLATFORM;
     return Show(blurred, frame);
 }
@@ -107,8 +100,7 @@ KivResult CBackground::Show(const KivPictureView& picture, KivPictureSize frame)
     if (!m_framework || !m_fitted.Reserve(KivCalcVideoFrameSize(format))) return ZEL_E_OUTOFMEMORY;
     KivPictureView fitted{zel::ZelI420, frame.width, frame.height, {}, {}};
     KivGetVideoPlanes(format, m_fitted.GetData(), fitted.planes, fitted.strides);
-    VpPicture to = DescribeI420(fitted);
-    if (const int32_t result = kivvp::ScalePicture(*m_framework, DescribeI420(picture), to); result != kVpOk) {
+    if (const KivResult result = m_converter.DoScale(picture, fitted); result != ZEL_S_OK) {
         KivLogEvery(30, 0, "process down/up sample failed = ", result);
         return ZEL_E_PLATFORM;
     }

@@ -1,4 +1,3 @@
-#include <bit>
 #include <cstring>
 
 #include "CKivWinVideoPortraitFilter.h"
@@ -10,10 +9,6 @@
 
 namespace torva {
 namespace {
-
-// Those that only portrait filters have.
-enum Option : uint32_t { kAux = 11, kEffects = 15, kTag = 27 };
-enum Param : uint32_t { kStatistics = 14, kModelVersion = 21, kFramework = 22 };
 
 bool IsOn(const void* value, uint32_t size) {
     return value && size == 1 && *static_cast<const uint8_t*>(value) != 0;
@@ -95,18 +90,19 @@ KivResult CKivWinVideoPortraitFilter::SetOption(uint32_t id, const void* value, 
     const bool on = IsOn(value, size);
     switch (id) {
         case KIV_PROCESSING_OPTION_FACE_DETECT:
-        case kAux:
+        case KIV_PORTRAIT_OPTION_AUX_FLAG:
             if (!value || size != 1) return ZEL_E_INVALIDARG;
-            Change(
-                [=](PortraitSettings& settings) { (id == kAux ? settings.aux : settings.wants_faces) = on; });
+            Change([=](PortraitSettings& settings) {
+                (id == KIV_PORTRAIT_OPTION_AUX_FLAG ? settings.aux : settings.wants_faces) = on;
+            });
             return ZEL_S_OK;
-        case kEffects: {
+        case KIV_PORTRAIT_OPTION_EFFECTS: {
             KivVideoEffectOption option;
             if (!Read(value, size, option)) return ZEL_E_INVALIDARG;
             SetVideoEffectOption(option);
             return ZEL_S_OK;
         }
-        case kTag: {
+        case KIV_PORTRAIT_OPTION_TAG: {
             uint32_t tag = 0;
             if (!Read(value, size, tag)) return ZEL_E_INVALIDARG;
             Change([=](PortraitSettings& settings) { settings.tag = tag; });
@@ -200,15 +196,15 @@ KivResult CKivWinVideoPortraitFilter::GetParams(uint32_t id, void* value, uint32
     if (!value) return ZEL_E_INVALIDARG;
     const CPortraitWork::ModelFacts facts = m_work->model_facts.Get();
     switch (id) {
-        case kStatistics:
+        case KIV_PORTRAIT_PARAM_STATISTICS:
             if (size != sizeof(KivProcessingStatistics)) return ZEL_E_INVALIDARG;
             WriteStatistics(*static_cast<KivProcessingStatistics*>(value));
             return ZEL_S_OK;
-        case kModelVersion:
+        case KIV_PORTRAIT_PARAM_MODEL_VERSION:
             if (size <= facts.version.size()) return ZEL_E_INVALIDARG;
             std::memcpy(value, facts.version.c_str(), facts.version.size() + 1);
             return ZEL_S_OK;
-        case kFramework: {
+        case KIV_PORTRAIT_PARAM_FRAMEWORK: {
             const uint32_t framework = GetFrameworkType(facts.mode);
             std::memcpy(value, &framework, sizeof(framework));
             return ZEL_S_OK;
@@ -222,18 +218,18 @@ void CKivWinVideoPortraitFilter::WriteStatistics(KivProcessingStatistics& record
     const CPortraitStatistics::Report report = m_work->statistics.Get();
     const KivFenwaStatistics effects = m_work->node.GetStatistics();
     const PortraitEffects on = m_work->settings.Get().effects;
-    const uint8_t switches[2] = {on.be_right_back, on.relighting};
     record.brighten[0] = report.pictures;
-    record.portrait_filter1[0] = report.mean_ms;
-    record.portrait_filter1[1] = effects.relighting_ms;
-    record.portrait_filter1[2] = m_work->model_facts.Get().load_time;
-    std::memcpy(&record.portrait_filter1[3], switches, sizeof(switches));
-    record.portrait_filter1[4] = effects.touchup_mode;
-    record.portrait_filter1[5] = std::bit_cast<uint32_t>(effects.touchup_blend_factor);
-    record.portrait_filter2[0] = std::bit_cast<uint32_t>(report.rate);
-    record.portrait_filter2[1] = effects.relit_frames;
-    record.portrait_filter2[2] = effects.other_frames;
-    record.portrait_filter2[3] = std::bit_cast<uint32_t>(effects.detector_score);
+    record.portrait_ms = report.mean_ms;
+    record.relighting_ms = effects.relighting_ms;
+    record.model_load_ms = m_work->model_facts.Get().load_time;
+    record.be_right_back = on.be_right_back;
+    record.relighting = on.relighting;
+    record.touchup_mode = effects.touchup_mode;
+    record.touchup_blend_factor = effects.touchup_blend_factor;
+    record.portrait_rate = report.rate;
+    record.relit_frames = effects.relit_frames;
+    record.other_frames = effects.other_frames;
+    record.light_score = effects.detector_score;
 }
 
 }  // namespace torva

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "DescribeI420.h"
 #include "KivPictureLayout.h"
 #include "ScalePicture.h"
 
@@ -10,12 +9,7 @@ namespace torva {
 namespace {
 
 VpPicture DescribeMask(const uint8_t* mask, KivPictureSize size) {
-    VpPicture picture;
-    picture.plane[0] = const_cast<uint8_t*>(mask);
-    picture.stride[0] = picture.width = static_cast<int32_t>(size.width);
-    picture.height = static_cast<int32_t>(size.height);
-    picture.format = kVpPlane8;
-    return picture;
+    return kivvp::DescribePlane(mask, size.width, size.height, size.width);
 }
 
 // The framework takes rows to lie without a gap. A picture whose rows don't is copied. No size: no memory.
@@ -62,8 +56,8 @@ KivResult CPersonMask::Blend(const KivPictureView& frame, const KivPictureView& 
     const KivPictureView person = Pack(frame, m_frame), behind = Pack(background, m_background);
     if (person.width == 0 || behind.width == 0) return ZEL_E_OUTOFMEMORY;
     AlphaBlendParam opacity{m_opacity.GetData(), m_size.width, m_size.height, 0, 0};
-    const VpPicture upper = DescribeI420(person);
-    VpPicture lower = DescribeI420(behind);
+    const VpPicture upper = CKivSampleConverter::Describe(person);
+    VpPicture lower = CKivSampleConverter::Describe(behind);
     m_framework->SetParam(kVpAlphaBlend, &opacity);
     if (m_framework->Process(kVpAlphaBlend, &upper, &lower) != kVpOk) return ZEL_E_PLATFORM;
     if (person.planes[0] != frame.planes[0]) KivCopyPicture(person, frame);

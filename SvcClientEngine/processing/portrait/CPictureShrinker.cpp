@@ -2,13 +2,9 @@
 
 #include <utility>
 
-#include "DescribeI420.h"
-#include "ScalePicture.h"
-
 namespace torva {
-CPictureShrinker::CPictureShrinker(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {
-    m_converter.Init(&m_framework);
-}
+
+CPictureShrinker::CPictureShrinker(KivPtr<IKivVideoSampleAllocator> pool) : m_pool(std::move(pool)) {}
 
 KivPtr<IKivVideoSample> CPictureShrinker::Shrink(IKivVideoSample* picture, KivPictureSize size) {
     KivVideoFormat format = KivGetFormat(picture);
@@ -16,9 +12,8 @@ KivPtr<IKivVideoSample> CPictureShrinker::Shrink(IKivVideoSample* picture, KivPi
     format.height = size.height;
     KivPtr<IKivVideoSample> small;
     if (m_pool->GetSample(&format, small.Out(), true) != ZEL_S_OK) return nullptr;
-    VpPicture to = DescribeI420(KivViewSample(small.Get()));
-    if (kivvp::ScalePicture(*m_framework, DescribeI420(KivViewSample(picture)), to) != kVpOk) return nullptr;
-    return small;
+    const KivResult result = m_converter.DoScale(KivViewSample(picture), KivViewSample(small.Get()));
+    return result == ZEL_S_OK ? small : nullptr;
 }
 
 const uint8_t* CPictureShrinker::ToBgr(const KivPictureView& picture) {

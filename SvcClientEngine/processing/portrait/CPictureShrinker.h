@@ -13,7 +13,7 @@ namespace torva {
 class CPictureShrinker {
 public:
     explicit CPictureShrinker(KivPtr<IKivVideoSampleAllocator> pool);
-    bool IsReady() const { return m_framework != nullptr; }
+    bool IsReady() const { return m_ready; }
 
     // I420 into I420. Null: there is no sample.
     KivPtr<IKivVideoSample> Shrink(IKivVideoSample* picture, KivPictureSize size);
@@ -24,7 +24,7 @@ public:
 private:
     const KivPtr<IKivVideoSampleAllocator> m_pool;
     CKivVideoColorspaceConverter m_converter;
-    kivvp::IKivVP* m_framework = nullptr;  // the converter's
+    const bool m_ready = m_converter.Init(nullptr) != 0;
     std::vector<uint8_t> m_bgr;
 };
 

@@ -17,8 +17,6 @@ using namespace torva;
 namespace kivtest {
 namespace {
 
-constexpr uint32_t kFilm = 24;  // a host's image type
-
 // Both decoders of films. The parameter: the media library's.
 class FilmTest : public testing::TestWithParam<bool> {
 protected:
@@ -29,7 +27,7 @@ protected:
     ~FilmTest() override { KivMFUninit(); }
 
     void Open(const std::string& path, uint32_t strategy = kKivDecoderByFile) {
-        ASSERT_EQ(CreateImageDecoder(decoder.Out(), kFilm, GetParam()), ZEL_S_OK);
+        ASSERT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, GetParam()), ZEL_S_OK);
         ASSERT_EQ(decoder->SetData(path.data(), path.size(), strategy), ZEL_S_OK);
     }
     KivPtr<IKivVideoSample> Get() { return KivAdopt(decoder->GetSample(pool.Get())); }
@@ -210,8 +208,8 @@ TEST_P(FilmTest, DecodersDontDisturbEachOther) {
     const std::string animation = WriteFilm({.encoder = "gif", .container = "gif"});
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++) {
-        threads.emplace_back([&, type = i % 2 == 0 ? kFilm : 23] {
-            const std::string& path = type == kFilm ? film : animation;
+        threads.emplace_back([&, type = i % 2 == 0 ? kKivFilmFile : kKivAnimationFile] {
+            const std::string& path = type == kKivFilmFile ? film : animation;
             for (int round = 0; round < 10; round++) {
                 KivPtr<IKivImageDecoder> mine;
                 ASSERT_EQ(CreateImageDecoder(mine.Out(), type, GetParam()), ZEL_S_OK);
@@ -219,7 +217,7 @@ TEST_P(FilmTest, DecodersDontDisturbEachOther) {
                 const auto held = KivAdopt(mine->GetSample(pool.Get()));
                 mine.Reset();
                 ASSERT_TRUE(held);
-                ASSERT_TRUE(type != kFilm || ReadNumber(held.Get()) == 0);
+                ASSERT_TRUE(type != kKivFilmFile || ReadNumber(held.Get()) == 0);
             }
         });
     }
@@ -227,8 +225,8 @@ TEST_P(FilmTest, DecodersDontDisturbEachOther) {
 }
 
 TEST_P(FilmTest, OpensAnotherFileAndFailsClosed) {
-    EXPECT_EQ(CreateImageDecoder(nullptr, kFilm, GetParam()), ZEL_E_INVALIDARG);
-    ASSERT_EQ(CreateImageDecoder(decoder.Out(), kFilm, GetParam()), ZEL_S_OK);
+    EXPECT_EQ(CreateImageDecoder(nullptr, kKivFilmFile, GetParam()), ZEL_E_INVALIDARG);
+    ASSERT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, GetParam()), ZEL_S_OK);
     EXPECT_EQ(decoder->GetDecoderKind(), kKivVideoFile);
     EXPECT_FALSE(Get());
     EXPECT_EQ(decoder->Seek(0), ZEL_S_OK);

@@ -15,7 +15,7 @@ using namespace torva;
 namespace kivtest {
 namespace {
 
-constexpr uint32_t kStill = 0, kAnimated = 23;  // hosts' image types
+constexpr uint32_t kStill = 0;
 
 constexpr int kBackground = 3;  // the colour; also the transparent one, where there is one
 
@@ -65,7 +65,7 @@ protected:
     ImageTest() { KivTesting::SetTime(1'000'000); }
 
     void Open(const std::string& path) {
-        if (!decoder) CreateImageDecoder(decoder.Out(), kAnimated, false);
+        if (!decoder) CreateImageDecoder(decoder.Out(), kKivAnimationFile, false);
         ASSERT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_S_OK);
     }
     KivPtr<IKivVideoSample> Get() { return KivAdopt(decoder->GetSample(pool.Get())); }

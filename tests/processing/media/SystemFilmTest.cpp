@@ -11,7 +11,6 @@ using namespace torva;
 namespace kivtest {
 namespace {
 
-constexpr uint32_t kFilm = 24;  // a host's image type
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 
 // Films through Media Foundation.
@@ -20,7 +19,7 @@ protected:
     SystemFilmTest() {
         KivTesting::SetTime(1'000'000);
         EXPECT_EQ(KivMFInit(), ZEL_S_OK);
-        EXPECT_EQ(CreateImageDecoder(decoder.Out(), kFilm, false), ZEL_S_OK);
+        EXPECT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, false), ZEL_S_OK);
     }
     ~SystemFilmTest() override {
         decoder.Reset();

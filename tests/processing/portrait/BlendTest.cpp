@@ -17,7 +17,6 @@ using namespace torva;
 namespace kivtest {
 namespace {
 
-constexpr uint32_t kAnimated = 23, kFilm = 24;  // hosts' image types
 constexpr KivPictureSize kModel{256, 144};
 constexpr KivPictureSize kSource{1280, 720};
 
@@ -179,9 +178,9 @@ TEST_F(BlendTest, PersonBeforeMovingPictures) {
         uint32_t type;
         Film film;
     } cases[] = {
-        {kAnimated,
+        {kKivAnimationFile,
          {.encoder = "apng", .width = 1280, .height = 720, .count = 12, .first = 0x50, .container = "apng"}},
-        {kFilm, {.encoder = "libx264", .width = 1280, .height = 720, .count = 12, .first = 0xA3}},
+        {kKivFilmFile, {.encoder = "libx264", .width = 1280, .height = 720, .count = 12, .first = 0xA3}},
     };
     for (const auto& one : cases) {
         ASSERT_EQ(LoadFile(one.type, one.film), ZEL_S_OK);
@@ -208,7 +207,8 @@ TEST_F(BlendTest, PicturesOfPhonesStandUpright) {
         const std::vector<uint8_t> bytes = ReadFile(path);
         for (const bool still : {false, true}) {
             SCOPED_TRACE(std::to_string(angle) + (still ? " still" : " film"));
-            ASSERT_EQ(still ? Load(22, bytes.data(), bytes.size()) : Load(kFilm, path.data(), path.size()),
+            ASSERT_EQ(still ? Load(kKivEncodedPicture, bytes.data(), bytes.size())
+                            : Load(kKivFilmFile, path.data(), path.size()),
                       ZEL_S_OK);
             ASSERT_EQ(background.Fit({360, 640}), ZEL_S_OK);
             const KivPictureView& view = background.GetView();
@@ -279,7 +279,7 @@ TEST_F(BlendTest, WaitsForTheFirstPictureOfAFilm) {
     const Frame frame = kFrames[0];
     for (const bool has_picture : {false, true}) {
         KivTesting::FailNext("IVideoProcess::Process", 1);
-        ASSERT_EQ(LoadFile(kFilm, film), ZEL_S_OK);
+        ASSERT_EQ(LoadFile(kKivFilmFile, film), ZEL_S_OK);
         ASSERT_EQ(background.Fit(frame.size), has_picture ? ZEL_S_OK : ZEL_E_PLATFORM);
         if (has_picture) {
             EXPECT_TRUE(Shows(frame, Number(0x31), {1, 1}, 5));

@@ -185,7 +185,7 @@ TEST_F(EffectsTest, TheModelsProcessHearsWhatTheHostWants) {
     option.modeType = 10;
     option.bEnableSkipVBG = 0;
     EXPECT_TRUE(m_model->skips);
-    EXPECT_EQ(m_filter->SetOption(15, &option, sizeof(option)), ZEL_S_OK);
+    EXPECT_EQ(m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)), ZEL_S_OK);
     EXPECT_FALSE(m_model->skips);
     EXPECT_LT(count_asked(), 40);
     m_filter->SetBypassInferFilter(1);
@@ -203,7 +203,7 @@ TEST_F(EffectsTest, TheModelsProcessHearsWhatTheHostWants) {
     // While one filter uses that runtime the others get no model without it.
     auto other = MakeFilter(nullptr);
     EXPECT_EQ(m_model->runtime_users, 1);
-    other->SetOption(15, &option, sizeof(option));
+    other->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option));
     EXPECT_EQ(m_model->runtime_users, 2);
     other.Reset();
     EXPECT_EQ(m_model->runtime_users, 1);
@@ -222,7 +222,7 @@ TEST_F(EffectsTest, APipelineShowsWhatTheFilterMade) {
     KivVideoEffectOption option;
     option.bEnableIPC = option.bMaskOutput = 1;
     option.modeType = 3;
-    ASSERT_EQ(m_filter->SetOption(15, &option, sizeof(option)), ZEL_S_OK);
+    ASSERT_EQ(m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)), ZEL_S_OK);
 
     const auto camera = MakePicture(640, 360, 1000, kPerson);
     EXPECT_EQ(pipeline->DeliverImage(camera.Get()), ZEL_S_OK);
@@ -255,7 +255,7 @@ TEST_F(EffectsTest, SettingsAreCheckedAndTold) {
 
     SetBackground(*m_filter, kWall);
     const uint32_t tag = 41;
-    EXPECT_EQ(m_filter->SetOption(27, &tag, sizeof(tag)), ZEL_S_OK);
+    EXPECT_EQ(m_filter->SetOption(KIV_PORTRAIT_OPTION_TAG, &tag, sizeof(tag)), ZEL_S_OK);
     const auto finished = Show(MakePicture(640, 360, 5000, kPerson));
     ASSERT_TRUE(finished);
     uint32_t told = 0;
@@ -264,18 +264,18 @@ TEST_F(EffectsTest, SettingsAreCheckedAndTold) {
 
     KivProcessingStatistics statistics;
     std::memset(&statistics, 0xEE, sizeof(statistics));
-    EXPECT_EQ(m_filter->GetParams(14, &statistics, 127), ZEL_E_INVALIDARG);
-    EXPECT_EQ(m_filter->GetParams(14, &statistics, 128), ZEL_S_OK);
+    EXPECT_EQ(m_filter->GetParams(KIV_PORTRAIT_PARAM_STATISTICS, &statistics, 127), ZEL_E_INVALIDARG);
+    EXPECT_EQ(m_filter->GetParams(KIV_PORTRAIT_PARAM_STATISTICS, &statistics, 128), ZEL_S_OK);
     EXPECT_EQ(statistics.brighten[0], 1u);
-    EXPECT_EQ(statistics.portrait_filter1[2], 7u) << "how long the model took to load";
-    EXPECT_EQ(statistics.portrait_filter1[3], 0xEEEE0000u);
+    EXPECT_EQ(statistics.model_load_ms, 7u);
+    EXPECT_TRUE(statistics.be_right_back == 0 && statistics.relighting == 0 && statistics.unused62[0] == 0xEE);
     EXPECT_EQ(statistics.scene_changes, static_cast<int32_t>(0xEEEEEEEE)) << "the pipeline's own";
     char version[6];
-    EXPECT_EQ(m_filter->GetParams(21, version, 5), ZEL_E_INVALIDARG);
-    EXPECT_EQ(m_filter->GetParams(21, version, 6), ZEL_S_OK);
+    EXPECT_EQ(m_filter->GetParams(KIV_PORTRAIT_PARAM_MODEL_VERSION, version, 5), ZEL_E_INVALIDARG);
+    EXPECT_EQ(m_filter->GetParams(KIV_PORTRAIT_PARAM_MODEL_VERSION, version, 6), ZEL_S_OK);
     EXPECT_STREQ(version, "1.2.3");
     uint32_t framework = 0;
-    EXPECT_EQ(m_filter->GetParams(22, &framework, 4), ZEL_S_OK);
+    EXPECT_EQ(m_filter->GetParams(KIV_PORTRAIT_PARAM_FRAMEWORK, &framework, 4), ZEL_S_OK);
     EXPECT_EQ(framework, 4u);
 }
 

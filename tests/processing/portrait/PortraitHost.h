@@ -89,7 +89,7 @@ protected:
         KivVideoEffectOption option;
         option.bEnableIPC = 1;
         option.modeType = 2;
-        EXPECT_EQ(filter->SetOption(15, &option, sizeof(option)), ZEL_S_OK);
+        EXPECT_EQ(filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)), ZEL_S_OK);
         return filter;
     }
 

@@ -149,7 +149,7 @@ TEST_F(PortraitThreadsTest, OnlyTheNewestPictureWaits) {
         }
     }
     KivProcessingStatistics statistics{};
-    EXPECT_EQ(filter->GetParams(14, &statistics, sizeof(statistics)), ZEL_S_OK);
+    EXPECT_EQ(filter->GetParams(KIV_PORTRAIT_PARAM_STATISTICS, &statistics, sizeof(statistics)), ZEL_S_OK);
     EXPECT_EQ(statistics.brighten[0], 0u) << "counted since the stop";
 }
 
