@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "CZelDebugFileConfig.h"
+#include "IKivImageDecoder.h"
 #include "KoThread.h"
 
 namespace torva {
@@ -19,12 +20,12 @@ KivResult KivAlignTimeToFrameRate(uint32_t time_ms, float frame_rate, uint32_t* 
 
 uint32_t KivImageTypeToDecoderKind(uint32_t media_type) {
     switch (media_type) {
-        case 24:
-            return 3;
-        case 23:
-            return 2;
+        case kKivFilmFile:
+            return kKivVideoFile;
+        case kKivAnimationFile:
+            return kKivAnimatedImage;
         default:
-            return 1;
+            return kKivStillImage;
     }
 }
 

@@ -72,7 +72,6 @@ inline KivPtr<torva::IKivVideoProcessing> OpenPipeline(torva::IKivVideoDeliverer
 enum class Background { kOwn, kPicture, kBlurred };
 
 inline void AddPortraitFilter(torva::IKivVideoProcessing& pipeline, Background background) {
-    constexpr uint32_t kModel = 15;  // the option
     const uint8_t on = 1;
     Check(pipeline.SetOption(torva::KIV_PROCESSING_OPTION_FACE_DETECT, &on, sizeof(on)));
     KivPtr<torva::IKivPortraitFilter> filter;
@@ -82,7 +81,7 @@ inline void AddPortraitFilter(torva::IKivVideoProcessing& pipeline, Background b
     torva::KivVideoEffectOption option;
     option.bEnableIPC = 1;
     option.modeType = 2;
-    Check(filter->SetOption(kModel, &option, sizeof(option)));
+    Check(filter->SetOption(torva::KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)));
     torva::KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 640, .height = 360}};
     std::vector<uint8_t> sky(640 * 360 * 3 / 2, 120);
     for (uint32_t i = 0; i < 640 * 360; ++i) sky[i] = static_cast<uint8_t>(220 - i / 640 / 4);
