@@ -2,13 +2,14 @@
 
 #include <png.h>
 
+#include <cctype>
 #include <cstdint>
 #include <cstring>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
-// Pictures with captions in rows of equal cells, written as a PNG file. Captions are digits and capitals.
+// Pictures with captions in rows of equal cells, written as a PNG file. Captions are digits and letters, shown as capitals.
 class ContactSheet {
 public:
     ContactSheet(int columns, int cell_width, int cell_height)
@@ -59,7 +60,7 @@ private:
 
     void Print(const std::string& text, int left, int top) {
         for (const char letter : text) {
-            const char* glyph = std::strchr(kGlyphs, letter);
+            const char* glyph = std::strchr(kGlyphs, std::toupper(letter));
             for (int i = 0; glyph && i < 35; ++i) {
                 if (kFont[glyph - kGlyphs][i % 5] >> i / 5 & 1)
                     std::memset(At(left + i % 5, top + i / 5), 230, 3);

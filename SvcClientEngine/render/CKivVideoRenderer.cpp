@@ -180,7 +180,8 @@ KivResult CKivVideoRenderer::OnWindowPositionChange() {
         if (drawer->UpdateDrawTargetRectangle(&target)) break;
         if (!m_drawers.StepDown(drawer)) return ZEL_E_FAIL;
     }
-    return Redraw();
+    Redraw();  // a picture that can't be shown was refused when it came
+    return GetDrawer() ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
 void CKivVideoRenderer::OnWindowMessage(WPARAM what) {

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "CKivVideoRenderer.h"
+#include "DrawGeometry.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -31,9 +32,7 @@ CKivVideoRenderer::CKivVideoRenderer() : CKivVideoRenderer(kLevels) {
 uint32_t CKivVideoRenderer::TuneDrawLevel() const {
     constexpr uint32_t kHasDirect3D11 = 13;
     if (VmrGetOSVersion() < kHasDirect3D11) return kDirect3D;
-    POINT corners[] = {{m_rcTarget.left, m_rcTarget.top}, {m_rcTarget.right, m_rcTarget.bottom}};
-    MapWindowPoints(m_window, nullptr, corners, 2);
-    const RECT area{corners[0].x, corners[0].y, corners[1].x, corners[1].y};
+    const RECT area = KivToScreen(m_window, m_rcTarget);
     std::string name = KivAdapterNameOfMonitor(MonitorFromRect(&area, MONITOR_DEFAULTTONEAREST));
     std::ranges::transform(name, name.begin(),
                            [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; });

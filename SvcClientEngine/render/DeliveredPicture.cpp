@@ -20,7 +20,7 @@ KivResult CheckType(const KivVideoFormat& format) {
         case zel::ZelI420:
         case zel::ZelYV12:
         case zel::ZelYUY2:
-            if (IsEven(format.width) && (IsEven(format.height) || format.video_type == zel::ZelYUY2)) break;
+            if (IsEven(format.width) && IsEven(format.height)) break;
             KivLogEvery(kQuiet, 0,
                         "CKivVideoRenderer::DeliverImage() invalid argument. the size of yuv data is not "
                         "normally. format.width = ",
@@ -110,6 +110,7 @@ KivResult ReadDelivered(IKivVideoSample* sample, DeliveredPicture* out) {
                     "CKivVideoRenderer::DeliverImage() pSample->GetDataLength() failed. lrt = ", result);
         return ZEL_E_INVALIDARG;
     }
+    // An odd last column or row of these has no colours of its own, and isn't shown.
     const KivVideoFormat whole = format;
     if (format.video_type == zel::ZelNV12) format.width &= ~1u;
     if (format.video_type == zel::ZelNV12 || format.video_type == zel::ZelYUY2) format.height &= ~1u;

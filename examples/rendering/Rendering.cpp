@@ -6,11 +6,9 @@
 //     cmake --preset release && cmake --build --preset release --target Rendering
 //     build/release/bin/Rendering rendering.png
 
-#include <png.h>
-
 #include <cstdio>
 
-#include "Letters.h"
+#include "ContactSheet.h"
 #include "ScreenHost.h"
 
 using namespace kivtest;
@@ -18,46 +16,7 @@ using namespace kivtest;
 namespace {
 
 constexpr int kFrameWidth = 160, kFrameHeight = 96;
-constexpr int kWidth = 150, kHeight = 110, kGap = 8;  // of a window, and around it
-constexpr int kLeft = 230, kTop = 30;                 // room for labels
-
-class Sheet {
-public:
-    Sheet(int columns, int rows)
-        : m_width(kLeft + columns * (kWidth + kGap)),
-          m_height(kTop + rows * (kHeight + kGap)),
-          m_pixels(static_cast<size_t>(m_width * m_height), 0xFFFFFFFF) {}
-
-    void Write(int x, int y, std::string_view text) {
-        constexpr int kPoint = 2;
-        DrawLetters(text, [&](uint32_t column, uint32_t row) {
-            for (int i = 0; i < kPoint * kPoint; ++i) {
-                At(x + static_cast<int>(column) * kPoint + i % kPoint,
-                   y + static_cast<int>(row) * kPoint + i / kPoint) = 0xFF000000;
-            }
-        });
-    }
-    void Place(int column, int row, const std::vector<uint32_t>& picture) {
-        for (int i = 0; i < static_cast<int>(picture.size()); ++i) {
-            At(kLeft + column * (kWidth + kGap) + i % kWidth, kTop + row * (kHeight + kGap) + i / kWidth) =
-                picture[static_cast<size_t>(i)] | 0xFF000000;
-        }
-    }
-    bool Save(const char* path) const {
-        png_image image{};
-        image.version = PNG_IMAGE_VERSION;
-        image.format = PNG_FORMAT_BGRA;
-        image.width = static_cast<png_uint_32>(m_width);
-        image.height = static_cast<png_uint_32>(m_height);
-        return png_image_write_to_file(&image, path, 0, m_pixels.data(), 0, nullptr) != 0;
-    }
-
-private:
-    uint32_t& At(int x, int y) { return m_pixels[static_cast<size_t>(y * m_width + x)]; }
-
-    const int m_width, m_height;
-    std::vector<uint32_t> m_pixels;
-};
+constexpr int kWidth = 150, kHeight = 110;  // of a window
 
 struct Row {
     const char* label;
@@ -114,46 +73,53 @@ void Arrange(IKivVideoRenderer& renderer, const Row& row) {
     effect->SetEffect(KIV_EFFECT_FLIP, &flip);
 }
 
+// What the window shows in the end, as red, green and blue bytes.
+std::vector<uint8_t> Show(const Row& row, const DrawnBy& drawer, bool has_window,
+                          IKivVideoSampleAllocator& pool) {
+    HostWindow window(kWidth, kHeight);
+    KivPtr<IKivVideoRenderer> renderer;
+    if (has_window) {
+        renderer = MakeRenderer(window, drawer.wanted);
+    } else {
+        TorvaKivCreateWindowLessVideoRenderer(renderer.Out());
+        KivQuery<IKivVideoRendererWinProfile>(renderer.Get())->SetRendererMode(drawer.wanted);
+    }
+    Arrange(*renderer, row);
+    HostPictures().AddTo(*renderer, row.overlays);
+    const auto frame = MakeRenderFrame(row.type, kFrameWidth, kFrameHeight);
+    renderer->DeliverImage(MakeSample(pool, frame, row.rotation).Get());
+    if (const auto painter = KivQuery<IKivVideoRenderWindowLess>(renderer.Get())) {
+        const HDC dc = GetDC(window.Get());
+        const KivRenderRect whole{0, 0, kWidth, kHeight};
+        painter->Draw(dc, &whole);
+        ReleaseDC(window.Get(), dc);
+    }
+    std::vector<uint8_t> rgb;
+    for (const uint32_t pixel : window.TakePicture())
+        for (const int shift : {16, 8, 0}) rgb.push_back(static_cast<uint8_t>(pixel >> shift));
+    window.SetRenderer(nullptr);
+    return rgb;
+}
+
 }  // namespace
 
 int main(int count, char** texts) {
     const char* const path = count > 1 ? texts[1] : "rendering.png";
-    const std::vector<Row> rows = ListRows();
-    const int windowed = std::size(kWindowed), all = windowed + static_cast<int>(std::size(kWindowLess));
-    Sheet sheet(all, static_cast<int>(rows.size()));
     KivPtr<IKivVideoSampleAllocator> pool;
     CreateVideoSampleAllocator(64, pool.Out());
-    for (int column = 0; column < all; ++column) {
-        const DrawnBy& drawer = column < windowed ? kWindowed[column] : kWindowLess[column - windowed];
-        SetLacking(drawer.lacks, true);
-        sheet.Write(kLeft + column * (kWidth + kGap), 8, drawer.name);
-        for (int i = 0; i < static_cast<int>(rows.size()); ++i) {
-            const Row& row = rows[static_cast<size_t>(i)];
-            if (column == 0) sheet.Write(8, kTop + i * (kHeight + kGap) + kHeight / 2, row.label);
-            HostWindow window(kWidth, kHeight);
-            HostPictures pictures;
-            KivPtr<IKivVideoRenderer> renderer;
-            if (column < windowed) {
-                renderer = MakeRenderer(window, drawer.wanted);
-            } else {
-                TorvaKivCreateWindowLessVideoRenderer(renderer.Out());
-                KivQuery<IKivVideoRendererWinProfile>(renderer.Get())->SetRendererMode(drawer.wanted);
-            }
-            Arrange(*renderer, row);
-            pictures.AddTo(*renderer, row.overlays);
-            const auto frame = MakeRenderFrame(row.type, kFrameWidth, kFrameHeight);
-            renderer->DeliverImage(MakeSample(*pool, frame, row.rotation).Get());
-            if (const auto painter = KivQuery<IKivVideoRenderWindowLess>(renderer.Get())) {
-                const HDC dc = GetDC(window.Get());
-                const KivRenderRect whole{0, 0, kWidth, kHeight};
-                painter->Draw(dc, &whole);
-                ReleaseDC(window.Get(), dc);
-            }
-            sheet.Place(column, i, window.TakePicture());
-            window.SetRenderer(nullptr);
-        }
-        SetLacking(drawer.lacks, false);
+    const int columns = 1 + static_cast<int>(std::size(kWindowed) + std::size(kWindowLess));
+    ContactSheet sheet(columns, kWidth + 16, kHeight + 24);
+    for (const Row& row : ListRows()) {
+        sheet.Add(row.label, nullptr, 0, 0, 0);
+        const auto add = [&](const DrawnBy& drawer, bool has_window) {
+            SetLacking(drawer.lacks, true);
+            const std::vector<uint8_t> picture = Show(row, drawer, has_window, *pool);
+            SetLacking(drawer.lacks, false);
+            sheet.Add(drawer.name, picture.data(), ptrdiff_t{3} * kWidth, kWidth, kHeight);
+        };
+        for (const DrawnBy& drawer : kWindowed) add(drawer, true);
+        for (const DrawnBy& drawer : kWindowLess) add(drawer, false);
     }
-    if (!sheet.Save(path)) return 1;
+    sheet.Write(path);
     std::printf("see %s\n", path);
 }

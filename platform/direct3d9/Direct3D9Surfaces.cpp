@@ -10,12 +10,6 @@ CSurface::~CSurface() {
     if (IsResetting(m_pixels->device)) Refuse("Release");
 }
 
-HRESULT CSurface::GetDesc(D3DSURFACE_DESC* description) {
-    if (const uint32_t fault = KivTakeFault("IDirect3DSurface9::GetDesc")) return static_cast<HRESULT>(fault);
-    *description = m_pixels->description;
-    return S_OK;
-}
-
 HRESULT CSurface::LockRect(D3DLOCKED_RECT* locked, const RECT* part, DWORD) {
     if (const uint32_t fault = KivTakeFault("IDirect3DSurface9::LockRect")) return static_cast<HRESULT>(fault);
     if (!m_pixels->lockable || m_pixels->locked || part) return Refuse("LockRect");
@@ -45,10 +39,6 @@ HRESULT CSurface::ReleaseDC(HDC dc) {
     if (!m_pixels->locked || !DeleteDC(dc)) return Refuse("ReleaseDC");
     m_pixels->locked = false;
     return S_OK;
-}
-
-HRESULT CTexture::GetLevelDesc(UINT level, D3DSURFACE_DESC* description) {
-    return level == 0 ? m_surface->GetDesc(description) : Refuse("GetLevelDesc");
 }
 
 HRESULT CTexture::GetSurfaceLevel(UINT level, IDirect3DSurface9** surface) {

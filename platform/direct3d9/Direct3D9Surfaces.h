@@ -17,7 +17,6 @@ public:
 
     const std::shared_ptr<CPixels>& GetPixels() const { return m_pixels; }
 
-    HRESULT GetDesc(D3DSURFACE_DESC* description) override;
     HRESULT LockRect(D3DLOCKED_RECT* locked, const RECT* part, DWORD flags) override;
     HRESULT UnlockRect() override;
     HRESULT GetDC(HDC* dc) override;
@@ -38,7 +37,6 @@ public:
 
     const std::shared_ptr<CPixels>& GetPixels() const { return m_surface->GetPixels(); }
 
-    HRESULT GetLevelDesc(UINT level, D3DSURFACE_DESC* description) override;
     HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface9** surface) override;
     HRESULT LockRect(UINT level, D3DLOCKED_RECT* locked, const RECT* part, DWORD flags) override;
     HRESULT UnlockRect(UINT level) override;

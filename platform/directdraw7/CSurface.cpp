@@ -109,7 +109,7 @@ HRESULT CSurface::GetSurfaceDesc(DDSURFACEDESC2* description) {
     return DD_OK;
 }
 
-HRESULT CSurface::Lock(RECT*, DDSURFACEDESC2* description, DWORD flags, HANDLE) {
+HRESULT CSurface::Lock(RECT*, DDSURFACEDESC2* description, DWORD, HANDLE) {
     if (const HRESULT state = Begin("IDirectDrawSurface7::Lock")) return state;
     if (description->dwSize != sizeof(*description) || m_is_locked) return DDERR_INVALIDPARAMS;
     const DDPIXELFORMAT& format = m_description.ddpfPixelFormat;
@@ -117,7 +117,6 @@ HRESULT CSurface::Lock(RECT*, DDSURFACEDESC2* description, DWORD flags, HANDLE) 
     const size_t pitch = (m_description.dwWidth * bytes + 15) / 16 * 16;
     m_locked.resize(pitch * m_description.dwHeight);
     m_is_locked = true;
-    m_is_written = (flags & DDLOCK_READONLY) == 0;
     *description = m_description;
     description->lPitch = static_cast<LONG>(pitch);
     description->lpSurface = m_locked.data();
@@ -134,7 +133,7 @@ HRESULT CSurface::Unlock(RECT*) {
     if (!std::exchange(m_is_locked, false)) return DDERR_INVALIDPARAMS;
     const DDPIXELFORMAT& format = m_description.ddpfPixelFormat;
     const size_t bytes = format.dwRGBBitCount / 8, pitch = m_locked.size() / m_description.dwHeight;
-    for (size_t y = 0; m_is_written && KivIsDrawing() && y < m_description.dwHeight; y++) {
+    for (size_t y = 0; KivIsDrawing() && y < m_description.dwHeight; y++) {
         for (size_t x = 0; x < m_description.dwWidth; x++) {
             uint32_t value = 0;
             std::memcpy(&value, m_locked.data() + y * pitch + x * bytes, bytes);

@@ -59,6 +59,5 @@ private:
     KivCanvas m_canvas;
     std::vector<uint8_t> m_locked;  // in its own format
     bool m_is_locked = false;
-    bool m_is_written = false;
     KivPtr<CClipper> m_clipper;
 };

@@ -69,9 +69,6 @@ protected:
     KivPtr<IKivVideoRenderer> m_renderer;
 };
 
-constexpr uint32_t kTypes[] = {zel::ZelI420,  zel::ZelYV12,      zel::ZelNV12,   zel::ZelYUY2,
-                               zel::ZelBGR24, zel::ZelBGR24Flip, zel::ZelBGRA32, zel::ZelBGRA32Flip};
-
 // Every way in which a producer may lay out a picture reaches the drawer as the same bytes, row after row, and
 // no byte beside the sample is read.
 TEST_F(Delivery, DrawersGetRowsWithoutGaps) {
@@ -86,18 +83,19 @@ TEST_F(Delivery, DrawersGetRowsWithoutGaps) {
                      {KivFourCC("BGRA"), 1}, {KivFourCC("BGRF"), 1}};
     for (const DrawerKind kind : {DrawerKind::kDirect3D11, DrawerKind::kGdi}) {
         IKivVideoRenderer* const renderer = Start(kind);
-        for (size_t i = 0; i < std::size(kTypes); ++i) {
-            const RenderFrame frame = MakeRenderFrame(kTypes[i], 62, 46);
+        for (size_t i = 0; i < std::size(kAcceptedTypes); ++i) {
+            const RenderFrame frame = MakeRenderFrame(kAcceptedTypes[i], 62, 46);
             for (const SampleLayout& layout : kLayouts) {
-                SCOPED_TRACE(testing::Message() << "type " << kTypes[i] << " gap " << layout.gap << " left "
-                                                << layout.left << " kind " << int(kind));
+                SCOPED_TRACE(testing::Message() << "type " << kAcceptedTypes[i] << " gap " << layout.gap
+                                                << " left " << layout.left << " kind " << int(kind));
                 ASSERT_EQ(renderer->DeliverImage(MakeSample(*guarded, frame, 0, layout).Get()), ZEL_S_OK);
-                const bool plain_rgb = kTypes[i] >= zel::ZelBGRA32 && kind == DrawerKind::kGdi;
-                const int sign = plain_rgb && kTypes[i] == zel::ZelBGRA32 ? -1 : described[i].height_sign;
+                const bool plain_rgb = kAcceptedTypes[i] >= zel::ZelBGRA32 && kind == DrawerKind::kGdi;
+                const int sign =
+                    plain_rgb && kAcceptedTypes[i] == zel::ZelBGRA32 ? -1 : described[i].height_sign;
                 EXPECT_EQ(m_seen.description.biCompression, plain_rgb ? BI_RGB : described[i].compression);
                 EXPECT_EQ(m_seen.description.biWidth, 62);
                 EXPECT_EQ(m_seen.description.biHeight, 46 * sign);
-                EXPECT_EQ(m_seen.pitch, kTypes[i] >= zel::ZelBGRA32 ? 62u * 4 : 0u);
+                EXPECT_EQ(m_seen.pitch, kAcceptedTypes[i] >= zel::ZelBGRA32 ? 62u * 4 : 0u);
                 EXPECT_EQ(m_seen.source.right, i < 4 ? 48 : 62);
                 ASSERT_EQ(m_seen.bytes.size(), frame.data.size());
                 // What fills a row up to four bytes is nobody's.
@@ -195,7 +193,7 @@ TEST_F(Delivery, WhatCantBeShownIsRefusedAndThePictureBeforeStays) {
     EXPECT_EQ(deliver(zel::ZelVideoTypeNone, 32, 16), ZEL_E_INVALIDARG);
     m_seen.pictures = 0;
     ASSERT_EQ(renderer->DeliverImage(MakeSample(*m_pool, good).Get()), ZEL_S_OK);
-    for (const uint32_t type : kTypes) EXPECT_EQ(deliver(type, 62, 46, 3), ZEL_E_INVALIDARG) << type;
+    for (const uint32_t type : kAcceptedTypes) EXPECT_EQ(deliver(type, 62, 46, 3), ZEL_E_INVALIDARG) << type;
     EXPECT_EQ(m_seen.pictures, 1);
     EXPECT_EQ(renderer->Redraw(), ZEL_S_OK);
     EXPECT_EQ(m_seen.bytes, good.data);
@@ -253,7 +251,7 @@ TEST_F(Delivery, TheLogTellsOfThePaceEvery30Seconds) {
 // The longest way of a picture: copied, turned or converted, in two steps.
 TEST_F(Delivery, ARunningStreamTakesNoMemory) {
     for (const uint32_t rotation : {0u, 90u}) {
-        for (const uint32_t type : kTypes) {
+        for (const uint32_t type : kAcceptedTypes) {
             SCOPED_TRACE(testing::Message() << "type " << type << " rotation " << rotation);
             IKivVideoRenderer* const renderer = Start(DrawerKind::kDirect3D9Ex);
             m_seen.keeps_bytes = false;

@@ -69,7 +69,8 @@ public:
     KivResult OnResize(uint64_t now) {
         while (m_kind >= 0 && m_script.answer[Kind()] == 0)
             if (!StepDown(now)) return ZEL_E_FAIL;
-        return Draw(true, now);
+        Draw(true, now);
+        return m_kind >= 0 ? ZEL_S_OK : ZEL_E_FAIL;
     }
     KivResult Deliver(bool is_yuv, uint64_t now) {
         m_has_frame = true;

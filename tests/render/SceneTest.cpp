@@ -39,14 +39,11 @@ protected:
     }
 };
 
-constexpr uint32_t kTypes[] = {zel::ZelI420,  zel::ZelYV12,      zel::ZelNV12,   zel::ZelYUY2,
-                               zel::ZelBGR24, zel::ZelBGR24Flip, zel::ZelBGRA32, zel::ZelBGRA32Flip};
-
 // From the producer's sample to the pixels of the window.
 TEST_F(Scene, EveryTypeIsShownUprightInItsColours) {
     const HostWindow window(200, 120);
     const KivPtr<IKivVideoRenderer> renderer = MakeRenderer(window.Get());
-    for (const uint32_t type : kTypes) {
+    for (const uint32_t type : kAcceptedTypes) {
         for (const int rotation : {0, 90, 180, 270}) {
             for (const uint32_t gap : {0u, 16u}) {
                 SCOPED_TRACE(testing::Message()
@@ -116,7 +113,7 @@ TEST_F(Scene, AHostPaintsThePicturesItself) {
     const HDC dc = GetDC(window.Get());
     const KivRenderRect whole{0, 0, 200, 120};
     EXPECT_EQ(painter->Draw(dc, &whole), ZEL_S_OK) << "nothing yet";
-    for (const uint32_t type : kTypes) {
+    for (const uint32_t type : kAcceptedTypes) {
         SCOPED_TRACE(type);
         const KivPtr<IKivVideoSample> sample = MakeSample(*m_pool, MakeRenderFrame(type, 150, 90));
         ASSERT_EQ(renderer->DeliverImage(sample.Get()), ZEL_S_OK);

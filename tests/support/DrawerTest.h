@@ -30,6 +30,13 @@ inline BITMAPINFOHEADER DescribeFrame(const RenderFrame& frame) {
     return description;
 }
 
+// Of one colour, so that it is told from the scene and only what lies on it differs.
+inline RenderFrame MakeGreyFrame(int width, int height) {
+    RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, width, height);
+    std::fill(frame.data.begin(), frame.data.end(), 0x80);
+    return frame;
+}
+
 inline RECT ToRect(const RenderBox& box) {
     return {static_cast<LONG>(box.left), static_cast<LONG>(box.top), static_cast<LONG>(box.right),
             static_cast<LONG>(box.bottom)};
@@ -86,6 +93,9 @@ protected:
         int32_t width = 0, height = 0;
         return KivTesting::TakeWindowPicture(m_window, &width, &height);
     }
+    uint32_t GetPixel(int x, int y) const {  // 0xRRGGBB
+        return TakePicture()[static_cast<size_t>(y * GetClient().right + x)] & 0xFFFFFF;
+    }
 
     // One pixel of the colour, which covers whatever it is drawn on. Lives as long as the test.
     HBITMAP MakeBitmap(uint32_t color) {
@@ -97,6 +107,18 @@ protected:
         const BITMAPINFOHEADER description = DescribeFrame(frame);
         const RECT source{0, 0, frame.width, frame.height};
         return drawer.Draw(frame.data.data(), &description, dc, &source, &target);
+    }
+
+    static torva::KivDrawPicture PlacePicture(torva::KivDrawPicture picture, const RenderOverlay& overlay) {
+        picture.flags = (overlay.x1_from_right ? torva::KIV_X1_FROM_RIGHT : 0u) |
+                        (overlay.x2_from_right ? torva::KIV_X2_FROM_RIGHT : 0u) |
+                        (overlay.y1_from_bottom ? torva::KIV_Y1_FROM_BOTTOM : 0u) |
+                        (overlay.y2_from_bottom ? torva::KIV_Y2_FROM_BOTTOM : 0u);
+        picture.x1 = static_cast<float>(overlay.x1);
+        picture.y1 = static_cast<float>(overlay.y1);
+        picture.x2 = static_cast<float>(overlay.x2);
+        picture.y2 = static_cast<float>(overlay.y2);
+        return picture;
     }
 
     // Gives a drawer all that the scene asks of it, and the window the scene's size.
@@ -111,17 +133,9 @@ protected:
         drawer.SetBkgnd({.color = ToColor(scene.background)});
         for (uint32_t id = 0; id < scene.overlays.size(); ++id) {
             const RenderOverlay& overlay = scene.overlays[id];
-            torva::KivDrawPicture picture{
-                .picture = {torva::KivPictureReference::kBitmap, MakeBitmap(overlay.color)}};
-            picture.flags = (overlay.x1_from_right ? torva::KIV_X1_FROM_RIGHT : 0u) |
-                            (overlay.x2_from_right ? torva::KIV_X2_FROM_RIGHT : 0u) |
-                            (overlay.y1_from_bottom ? torva::KIV_Y1_FROM_BOTTOM : 0u) |
-                            (overlay.y2_from_bottom ? torva::KIV_Y2_FROM_BOTTOM : 0u);
-            picture.x1 = static_cast<float>(overlay.x1);
-            picture.y1 = static_cast<float>(overlay.y1);
-            picture.x2 = static_cast<float>(overlay.x2);
-            picture.y2 = static_cast<float>(overlay.y2);
-            EXPECT_TRUE(drawer.AddPicture(id, picture));
+            const torva::KivPictureReference bitmap{torva::KivPictureReference::kBitmap,
+                                                    MakeBitmap(overlay.color)};
+            EXPECT_TRUE(drawer.AddPicture(id, PlacePicture({.picture = bitmap}, overlay)));
         }
     }
 

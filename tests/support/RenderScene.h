@@ -16,6 +16,10 @@
 // calculation of its own in double precision.
 namespace kivtest {
 
+// All types of pictures that renderers take.
+constexpr uint32_t kAcceptedTypes[]{zel::ZelI420,  zel::ZelYV12,      zel::ZelNV12,   zel::ZelYUY2,
+                                    zel::ZelBGR24, zel::ZelBGR24Flip, zel::ZelBGRA32, zel::ZelBGRA32Flip};
+
 // An area begins at an even pixel, so that colours that are coarser than the pixels are whole.
 struct RenderScene {
     static constexpr int kAreas = 4;  // across and down

@@ -18,9 +18,6 @@ namespace kivtest {
 
 using namespace torva;
 
-constexpr uint32_t kAcceptedTypes[]{zel::ZelI420,  zel::ZelYV12,      zel::ZelNV12,   zel::ZelYUY2,
-                                    zel::ZelBGR24, zel::ZelBGR24Flip, zel::ZelBGRA32, zel::ZelBGRA32Flip};
-
 // Calls that are to fail for as long as a test wants.
 using Faults = std::vector<std::pair<const char*, uint32_t>>;
 

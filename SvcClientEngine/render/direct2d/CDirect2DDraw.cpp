@@ -123,11 +123,9 @@ bool CDirect2DDraw::UploadFrame(const uint8_t* frame, const BITMAPINFOHEADER& de
         m_width = width;
         m_height = height;
     }
-    const ptrdiff_t pitch = (ptrdiff_t{3} * width + 3) / 4 * 4;
-    const bool bottom_up = description.biHeight > 0;
-    const uint8_t* const top = bottom_up ? frame + pitch * (ptrdiff_t{height} - 1) : frame;
-    BltBGR(top, bottom_up ? -pitch : pitch, reinterpret_cast<uint8_t*>(m_pixels.data()), ptrdiff_t{4} * width,
-           KivRgbRows::kBgra, width, height);
+    const RECT whole{0, 0, description.biWidth, static_cast<LONG>(height)};
+    BltFramePart(frame, description, whole, reinterpret_cast<uint8_t*>(m_pixels.data()), ptrdiff_t{4} * width,
+                 KivRgbRows::kBgra);
     const HRESULT hr = m_bitmap->CopyFromMemory(nullptr, m_pixels.data(), width * 4);
     if (FAILED(hr)) {
         KivLog(0, "[CDirect2DDraw::Draw] CopyFromMemory failed! width = ", width, "height = ", height,

@@ -48,9 +48,9 @@ DXGI_SWAP_CHAIN_DESC Describe(HWND window, const RECT& area) {
 
 }  // namespace
 
-HMONITOR KivGetMonitor(HWND window, RECT area) {
-    MapWindowPoints(window, nullptr, reinterpret_cast<POINT*>(&area), 2);
-    return MonitorFromRect(&area, MONITOR_DEFAULTTONEAREST);
+HMONITOR KivGetMonitor(HWND window, const RECT& area) {
+    const RECT place = KivToScreen(window, area);
+    return MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST);
 }
 
 bool CD3D11Chain::CreateDeviceAndSwapChain(HWND window, const RECT& area) {

@@ -46,6 +46,6 @@ private:
     KivPtr<ID3D11DepthStencilView> m_depth;
 };
 
-HMONITOR KivGetMonitor(HWND window, RECT area);  // the nearest one to an area in client coordinates
+HMONITOR KivGetMonitor(HWND window, const RECT& area);  // the nearest one to an area in client coordinates
 
 }  // namespace torva

@@ -31,15 +31,13 @@ D3D9Texture CD3D9Painter::CreateTexture(const KivPictureReference& picture, COLO
         KivLogDrawerEvery(30, 0, "CDirect3D9ExDraw::CreateTextureFromHBITMAP(),GetBits failed!");
         return {};
     }
-    const bool has_key = color_key != kKivNoColorKey;
-    if (has_key) {
-        for (uint32_t& pixel : bits.pixels) {
-            pixel |= 0xFF000000;
-            if (pixel == KivToPixel(color_key)) pixel = 0;
-        }
-    }
-    D3D9Texture made{{},          static_cast<UINT>(bits.width), static_cast<UINT>(bits.height), bits.width,
-                     bits.height, has_key || bits.has_alpha};
+    KivApplyColorKey(bits, color_key);
+    D3D9Texture made{{},
+                     static_cast<UINT>(bits.width),
+                     static_cast<UINT>(bits.height),
+                     bits.width,
+                     bits.height,
+                     bits.has_alpha};
     FitTexture(&made.texture_width, &made.texture_height);
     const D3DFORMAT format = made.is_blended ? D3DFMT_A8R8G8B8 : D3DFMT_X8R8G8B8;
     const HRESULT result = m_device->CreateTexture(made.texture_width, made.texture_height, 1, 0, format,

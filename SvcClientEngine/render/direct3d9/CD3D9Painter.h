@@ -24,10 +24,6 @@ struct D3D9Texture {
     D3D9Part GetPart() const { return {0, 0, static_cast<float>(width), static_cast<float>(height)}; }
 };
 
-constexpr D3DCOLOR KivToPixel(COLORREF color) {
-    return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color & 0xFF0000) >> 16;
-}
-
 // Draws textures on surfaces of a device.
 class CD3D9Painter {
 public:

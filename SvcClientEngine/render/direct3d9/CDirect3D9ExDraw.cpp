@@ -40,8 +40,7 @@ void CDirect3D9ExDraw::UnInit() {
 }
 
 HMONITOR CDirect3D9ExDraw::FindMonitor(DWORD flags) const {
-    RECT place = m_target;
-    MapWindowPoints(m_window, nullptr, reinterpret_cast<POINT*>(&place), 2);
+    const RECT place = KivToScreen(m_window, m_target);
     return MonitorFromRect(&place, flags);
 }
 

@@ -1,4 +1,5 @@
 #include "CDirect3D9ExDraw.h"
+#include "HostBitmap.h"
 #include "KivLog.h"
 
 namespace torva {

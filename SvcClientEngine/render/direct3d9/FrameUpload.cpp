@@ -35,15 +35,13 @@ std::optional<KivRgbRows> GetRgbRows(D3DFORMAT format) {
     }
 }
 
-struct Upload {
-    const uint8_t* frame;
-    ptrdiff_t width, height;  // of the frame
-    ptrdiff_t left, top;      // of the part
-    uint32_t part_width, part_height;
-};
-
-bool CopyYuv(const Upload& upload, uint32_t compression, const KivSurfaceRows& rows) {
-    const auto& [frame, width, height, left, top, part_width, part_height] = upload;
+bool CopyYuv(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part,
+             const KivSurfaceRows& rows) {
+    const uint32_t compression = description.biCompression;
+    const ptrdiff_t width = description.biWidth, height = std::abs(description.biHeight);
+    const ptrdiff_t left = part.left, top = part.top;
+    const auto part_width = static_cast<uint32_t>(KivWidth(part)),
+               part_height = static_cast<uint32_t>(KivHeight(part));
     if (compression == kYUY2 || compression == kUYVY)
         return BltYUV_Packed(frame + 2 * (top * width + left), 2 * width, compression, rows, part_width,
                              part_height);
@@ -61,28 +59,16 @@ bool CopyYuv(const Upload& upload, uint32_t compression, const KivSurfaceRows& r
                          rows, part_width, part_height);
 }
 
-void CopyRgb(const Upload& upload, bool bottom_up, KivRgbRows form, const D3DLOCKED_RECT& locked) {
-    const ptrdiff_t pitch = (upload.width * 24 + 31) / 32 * 4;
-    const ptrdiff_t first_row = bottom_up ? upload.height - 1 - upload.top : upload.top;
-    BltBGR(upload.frame + first_row * pitch + 3 * upload.left, bottom_up ? -pitch : pitch,
-           static_cast<uint8_t*>(locked.pBits), locked.Pitch, form, upload.part_width, upload.part_height);
-}
-
 // For desktops of other formats.
-HRESULT CopyByGdi(IDirect3DSurface9* surface, const Upload& upload, const BITMAPINFOHEADER& description,
-                  const void* drawer) {
+HRESULT CopyByGdi(IDirect3DSurface9* surface, const uint8_t* frame, const BITMAPINFOHEADER& description,
+                  const RECT& part, const void* drawer) {
     HDC dc = nullptr;
     HRESULT result = surface->GetDC(&dc);
     if (FAILED(result)) {
         KivLogOfDrawer(drawer, 0, "CDirect3D9ExDraw::FillSurface_BGR(), GetDC failed! errorcode = ", result);
         return result;
     }
-    BITMAPINFO info{};
-    info.bmiHeader = description;
-    const int width = static_cast<int>(upload.part_width), height = static_cast<int>(upload.part_height);
-    const int first_row = static_cast<int>(upload.height - upload.top) - height;  // they count from the bottom
-    StretchDIBits(dc, 0, 0, width, height, static_cast<int>(upload.left), first_row, width, height,
-                  upload.frame, &info, DIB_RGB_COLORS, SRCCOPY);
+    StretchFramePart(frame, description, part, dc, KivWidth(part), KivHeight(part));
     result = surface->ReleaseDC(dc);
     if (FAILED(result))
         KivLogOfDrawer(drawer, 0,
@@ -94,16 +80,9 @@ HRESULT CopyByGdi(IDirect3DSurface9* surface, const Upload& upload, const BITMAP
 
 HRESULT UploadFrame(IDirect3DSurface9* surface, D3DFORMAT format, const uint8_t* frame,
                     const BITMAPINFOHEADER& description, const RECT& part, const void* drawer) {
-    const Upload upload{frame,
-                        description.biWidth,
-                        std::abs(description.biHeight),
-                        part.left,
-                        part.top,
-                        static_cast<uint32_t>(KivWidth(part)),
-                        static_cast<uint32_t>(KivHeight(part))};
     const uint32_t compression = description.biCompression;
     const auto rgb = GetRgbRows(format);
-    if (compression == BI_RGB && !rgb) return CopyByGdi(surface, upload, description, drawer);
+    if (compression == BI_RGB && !rgb) return CopyByGdi(surface, frame, description, part, drawer);
     const char* const trace = GetFillName(compression);
     D3DLOCKED_RECT locked{};
     const HRESULT result = surface->LockRect(&locked, nullptr, 0);
@@ -115,9 +94,9 @@ HRESULT UploadFrame(IDirect3DSurface9* surface, D3DFORMAT format, const uint8_t*
     if (!copied) {
         KivLogOfDrawer(drawer, 0, "CDirect3D9ExDraw::", trace, "(), dr.pBits is empty!)");
     } else if (compression == BI_RGB) {
-        CopyRgb(upload, description.biHeight > 0, *rgb, locked);
+        BltFramePart(frame, description, part, static_cast<uint8_t*>(locked.pBits), locked.Pitch, *rgb);
     } else {
-        copied = CopyYuv(upload, compression, {static_cast<uint8_t*>(locked.pBits), locked.Pitch, format});
+        copied = CopyYuv(frame, description, part, {static_cast<uint8_t*>(locked.pBits), locked.Pitch, format});
         if (!copied)
             KivLogOfDrawer(drawer, 0, "CDirect3D9ExDraw::", trace, "(), copy failed! (",
                            FourCCToString(compression), ") -> (", FourCCToString(format), ")");

@@ -81,8 +81,7 @@ void CDirect3D7Draw::NotePictureOnFrame(uint32_t id) {
 
 CDirect3D7Draw::Ready CDirect3D7Draw::PrepareDevice(const RECT& target) {
     if (KivIsEmpty(target)) return Ready::kNothingToDraw;
-    m_on_screen = target;
-    MapWindowPoints(m_window, nullptr, reinterpret_cast<LPPOINT>(&m_on_screen), 2);
+    m_on_screen = KivToScreen(m_window, target);
     const HMONITOR monitor = MonitorFromRect(&m_on_screen, MONITOR_DEFAULTTONULL);
     if (!monitor) return Ready::kNothingToDraw;
     if (monitor != m_device.GetMonitor() && !MakeDevice(monitor)) return Ready::kNo;
@@ -250,7 +249,7 @@ HRESULT CDirect3D7Draw::FillBackground() {
     }
     D3D7Texture& texture = m_background_resource;
     if (!texture.surface || texture.is_managed != m_canvas.NeedsManagedTextures())
-        texture = KivMakeTexture(m_device, m_canvas, KivReadPicture(m_background.picture), kKivNoColorKey);
+        texture = KivMakeTexture(m_device, m_canvas, m_background.picture, kKivNoColorKey);
     if (!texture.surface) {
         KivLog(0, "CDirect3D7Draw::FillBkgnd(),m_bk.pRef is empty!");
         return DD_OK;
@@ -271,8 +270,7 @@ HRESULT CDirect3D7Draw::DrawPictures(const CD3D7Surface& surface, bool on_frame)
         if (picture.IsOnFrame() != on_frame ||
             (texture.surface && texture.is_managed == surface.NeedsManagedTextures()))
             continue;
-        texture = KivMakeTexture(m_device, surface, KivReadPicture(picture.description.picture),
-                                 picture.description.color_key);
+        texture = KivMakeTexture(m_device, surface, picture.description.picture, picture.description.color_key);
         if (!texture.surface)
             KivLogEvery(300, 0, "CDirect3D7Draw::PrepareTextures(), CreateTextureByDesc failed!");
     }

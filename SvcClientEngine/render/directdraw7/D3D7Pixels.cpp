@@ -30,12 +30,7 @@ HRESULT FillThroughGdi(IDirectDrawSurface7& surface, const uint8_t* frame, const
         KivLog(0, "CDirect3D7Draw::FillSurface_BGR(), GetDC failed! errorcode = ", hr);
         return hr;
     }
-    BITMAPINFO info{};
-    info.bmiHeader = description;
-    // Rows count from the bottom there, whichever way they lie.
-    const LONG bottom_row = std::abs(description.biHeight) - part.bottom;
-    StretchDIBits(dc, 0, 0, KivWidth(part), KivHeight(part), part.left, bottom_row, KivWidth(part),
-                  KivHeight(part), frame, &info, DIB_RGB_COLORS, SRCCOPY);
+    StretchFramePart(frame, description, part, dc, KivWidth(part), KivHeight(part));
     hr = surface.ReleaseDC(dc);
     if (FAILED(hr)) KivLog(0, "CDirect3D7Draw::FillSurface_BGR(), ReleaseDC failed! errorcode = ", hr);
     return hr;
@@ -59,12 +54,7 @@ HRESULT KivFillSurface(IDirectDrawSurface7& surface, const DDPIXELFORMAT& format
         KivLog(0, "CDirect3D7Draw::FillSurface_BGR(), Lock failed! errorcode = ", hr);
         return hr;
     }
-    const ptrdiff_t pitch = (ptrdiff_t{description.biWidth} * description.biBitCount + 31) / 32 * 4;
-    const bool bottom_up = description.biHeight > 0;
-    const LONG first_row = bottom_up ? description.biHeight - 1 - part.top : part.top;
-    BltBGR(frame + pitch * first_row + ptrdiff_t{3} * part.left, bottom_up ? -pitch : pitch,
-           static_cast<uint8_t*>(locked.lpSurface), locked.lPitch, *rows, static_cast<uint32_t>(KivWidth(part)),
-           static_cast<uint32_t>(KivHeight(part)));
+    BltFramePart(frame, description, part, static_cast<uint8_t*>(locked.lpSurface), locked.lPitch, *rows);
     return surface.Unlock(nullptr);
 }
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "HostBitmap.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -25,25 +26,15 @@ DDPIXELFORMAT GetFormat(bool has_alpha) {
     return format;
 }
 
-HRESULT Fill(IDirectDrawSurface7& surface, const KivBitmapBits& bits, COLORREF key) {
+HRESULT Fill(IDirectDrawSurface7& surface, const KivBitmapBits& bits) {
     DDSURFACEDESC2 locked{};
     locked.dwSize = sizeof(locked);
     const HRESULT hr = surface.Lock(nullptr, &locked, DDLOCK_WAIT | DDLOCK_WRITEONLY, nullptr);
     if (FAILED(hr)) return hr;
-    const uint32_t hidden = (key & 0xFF) << 16 | (key & 0xFF00) | (key >> 16 & 0xFF);
-    const uint32_t* pixel = bits.pixels.data();
+    const auto width = static_cast<size_t>(bits.width);
     auto* row = static_cast<uint8_t*>(locked.lpSurface);
-    for (int32_t y = 0; y < bits.height; y++, row += locked.lPitch) {
-        if (key == kKivNoColorKey) {
-            std::memcpy(row, pixel, size_t{4} * static_cast<size_t>(bits.width));
-            pixel += bits.width;
-            continue;
-        }
-        for (int32_t x = 0; x < bits.width; x++, pixel++) {
-            const uint32_t shown = (*pixel & 0xFFFFFF) == hidden ? 0 : *pixel | 0xFF000000;
-            std::memcpy(row + size_t{4} * static_cast<size_t>(x), &shown, 4);
-        }
-    }
+    for (size_t y = 0; y < static_cast<size_t>(bits.height); y++, row += locked.lPitch)
+        std::memcpy(row, &bits.pixels[width * y], width * sizeof(uint32_t));
     return surface.Unlock(nullptr);
 }
 
@@ -53,9 +44,11 @@ struct Vertex {
 
 }  // namespace
 
-D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target, const KivBitmapBits& bits,
-                           COLORREF key) {
+D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target,
+                           const KivPictureReference& picture, COLORREF key) {
+    KivBitmapBits bits = KivReadPicture(picture);
     if (bits.pixels.empty()) return {};
+    KivApplyColorKey(bits, key);
     D3D7Texture texture;
     texture.width = bits.width;
     texture.height = bits.height;
@@ -65,7 +58,7 @@ D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target
         texture.texture_width = texture.texture_height =
             std::max(texture.texture_width, texture.texture_height);
     texture.is_managed = target.NeedsManagedTextures();
-    texture.has_alpha = bits.has_alpha || key != kKivNoColorKey;
+    texture.has_alpha = bits.has_alpha;
     DDSCAPS2 kind{};
     kind.dwCaps = DDSCAPS_TEXTURE | (texture.is_managed ? 0 : DDSCAPS_SYSTEMMEMORY);
     kind.dwCaps2 = texture.is_managed ? DDSCAPS2_TEXTUREMANAGE : 0;
@@ -76,7 +69,7 @@ D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target
         KivLog(0, "CDirect3D7Draw::CreateTexture(),CreateSurface failed! errorcode = ", hr);
         return {};
     }
-    hr = Fill(*texture.surface, bits, key);
+    hr = Fill(*texture.surface, bits);
     if (FAILED(hr)) {
         KivLog(0, "CDirect3D7Draw::FillDataToSurface_ARGB2ARGB(),Lock failed! errorcode = ", hr);
         return {};

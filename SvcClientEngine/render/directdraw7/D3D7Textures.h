@@ -1,7 +1,6 @@
 #pragma once
 
 #include "CD3D7Surface.h"
-#include "HostBitmap.h"
 
 namespace torva {
 
@@ -15,8 +14,8 @@ struct D3D7Texture {
 };
 
 // For drawing on that surface. Pixels of the colour `key` become transparent. Without a surface: it failed.
-D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target, const KivBitmapBits& bits,
-                           COLORREF key);
+D3D7Texture KivMakeTexture(const CD3D7Device& device, const CD3D7Surface& target,
+                           const KivPictureReference& picture, COLORREF key);
 
 // Between BeginScene and EndScene of the device.
 HRESULT KivDrawTexture(IDirect3DDevice7& device, const D3D7Texture& texture, const RECT& place);

@@ -110,6 +110,11 @@ bool IsRectInside(const RECT& inner, const RECT& outer) {
            inner.top >= outer.top && inner.bottom <= outer.bottom;
 }
 
+RECT KivToScreen(HWND window, RECT area) {
+    MapWindowPoints(window, nullptr, reinterpret_cast<POINT*>(&area), 2);
+    return area;
+}
+
 KivDrawRects AdjustRectsForAspectRatio(const KivPlacing& placing, const RECT& source, const RECT& target,
                                        uint32_t fourcc) {
     if (KivIsEmpty(source) || KivIsEmpty(target)) return {source, target};

@@ -22,6 +22,7 @@ inline bool KivIsSameRect(const RECT& a, const RECT& b) {
     return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
 }
 bool IsRectInside(const RECT& inner, const RECT& outer);  // false for an empty one
+RECT KivToScreen(HWND window, RECT area);                 // from the window's coordinates to the desktop's
 
 // How a frame lies on its target.
 struct KivPlacing {

@@ -68,6 +68,15 @@ KivBitmapBits ReadPackedBits(const void* packed) {
 
 }  // namespace
 
+void KivApplyColorKey(KivBitmapBits& bits, COLORREF key) {
+    if (key == kKivNoColorKey) return;
+    for (uint32_t& pixel : bits.pixels) {
+        pixel |= kOpaque;
+        if (pixel == KivToPixel(key)) pixel = 0;
+    }
+    bits.has_alpha = true;
+}
+
 KivBitmapBits KivReadBitmap(HBITMAP bitmap) {
     DIBSECTION section{};
     const int size = GetObjectW(bitmap, sizeof(section), &section);

@@ -23,6 +23,12 @@ struct KivBitmapBits {
     bool operator==(const KivBitmapBits&) const = default;
 };
 
+constexpr uint32_t KivToPixel(COLORREF color) {  // full alpha
+    return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color & 0xFF0000) >> 16;
+}
+// Makes pixels of that colour transparent, and all others opaque. With kKivNoColorKey it changes nothing.
+void KivApplyColorKey(KivBitmapBits& bits, COLORREF key);
+
 // A host may go on drawing on its bitmap, have it in a device context or delete it, so the renderer keeps a
 // copy for its drawers. Sections of 32 bits are copied as such, all others with 24. Null, or without pixels: it
 // can't be read.

@@ -1,6 +1,7 @@
 #include "PixelCopies.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "BgraRow.h"
@@ -153,6 +154,25 @@ void BltBGR(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, ptrd
         source += source_pitch;
         target += target_pitch;
     }
+}
+
+void BltFramePart(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part, uint8_t* target,
+                  ptrdiff_t target_pitch, KivRgbRows form) {
+    const ptrdiff_t pitch = (ptrdiff_t{description.biWidth} * 24 + 31) / 32 * 4;
+    const bool bottom_up = description.biHeight > 0;
+    const ptrdiff_t first_row = bottom_up ? description.biHeight - 1 - part.top : part.top;
+    BltBGR(frame + first_row * pitch + ptrdiff_t{3} * part.left, bottom_up ? -pitch : pitch, target,
+           target_pitch, form, static_cast<uint32_t>(KivWidth(part)), static_cast<uint32_t>(KivHeight(part)));
+}
+
+void StretchFramePart(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part, HDC dc,
+                      LONG width, LONG height) {
+    BITMAPINFO info{};
+    info.bmiHeader = description;
+    // Rows count from the bottom there, whichever way they lie.
+    const LONG bottom_row = std::abs(description.biHeight) - part.bottom;
+    StretchDIBits(dc, 0, 0, width, height, part.left, bottom_row, KivWidth(part), KivHeight(part), frame, &info,
+                  DIB_RGB_COLORS, SRCCOPY);
 }
 
 }  // namespace torva

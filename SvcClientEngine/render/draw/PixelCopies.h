@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "windows.h"
+
 namespace torva {
 
 // Surfaces that take a frame of that type, the best first: by their four letters. Empty: there are none.
@@ -32,5 +34,12 @@ enum class KivRgbRows { kBgra, kBgr, kRgb565, kRgb555 };  // alpha is full
 // Rows of B, G, R bytes in three forms or as they are.
 void BltBGR(const uint8_t* source, ptrdiff_t source_pitch, uint8_t* target, ptrdiff_t target_pitch,
             KivRgbRows form, uint32_t width, uint32_t height);
+
+// A part of a frame as drawers get it, upright whichever way the frame's rows lie: of one of 24 bits as it is,
+// or of any RGB type stretched into the upper left corner of a device context.
+void BltFramePart(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part, uint8_t* target,
+                  ptrdiff_t target_pitch, KivRgbRows form);
+void StretchFramePart(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& part, HDC dc,
+                      LONG width, LONG height);
 
 }  // namespace torva

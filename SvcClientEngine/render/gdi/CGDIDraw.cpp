@@ -1,9 +1,9 @@
 #include "CGDIDraw.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "KivLog.h"
+#include "PixelCopies.h"
 
 namespace torva {
 
@@ -80,7 +80,7 @@ int32_t CGDIDraw::Draw(const uint8_t* frame, const BITMAPINFOHEADER* description
         !m_frame.Prepare(out.Get(), KivWidth(*source), KivHeight(*source)))
         return KIV_DRAWN;
     const auto [shown, placed] = AdjustRectsForAspectRatio(m_placing, *source, {0, 0, width, height}, 0);
-    UnpackFrame(frame, *description, *source, shown);
+    StretchFramePart(frame, *description, shown, m_frame.GetDC(), KivWidth(*source), KivHeight(*source));
     DrawPictures(m_frame.GetDC(), KivWidth(*source), KivHeight(*source), true);
     ChooseStretchMode(*source, placed);
     if (!KivIsSameRect(placed, {0, 0, width, height})) FillBackground(width, height);
@@ -115,16 +115,6 @@ void CGDIDraw::ChooseStretchMode(const RECT& source, const RECT& placed) {
     m_canvas.SetStretchMode(mode);
     KivLog(2, "CGDIDraw::SetStretchMode ", mode, ", dst left = ", placed.left, ", right = ", placed.right,
            ", top = ", placed.top, ", bottom = ", placed.bottom);
-}
-
-void CGDIDraw::UnpackFrame(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& source,
-                           const RECT& shown) {
-    BITMAPINFO info{};
-    info.bmiHeader = description;
-    // Rows count from the bottom there, whichever way they lie.
-    const LONG bottom_row = std::abs(description.biHeight) - shown.bottom;
-    StretchDIBits(m_frame.GetDC(), 0, 0, KivWidth(source), KivHeight(source), shown.left, bottom_row,
-                  KivWidth(shown), KivHeight(shown), frame, &info, DIB_RGB_COLORS, SRCCOPY);
 }
 
 void CGDIDraw::PlaceFrame(const RECT& source, const RECT& placed) {

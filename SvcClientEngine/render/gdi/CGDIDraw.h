@@ -21,8 +21,6 @@ public:
 
 private:
     void ChooseStretchMode(const RECT& source, const RECT& placed);
-    void UnpackFrame(const uint8_t* frame, const BITMAPINFOHEADER& description, const RECT& source,
-                     const RECT& shown);
     void PlaceFrame(const RECT& source, const RECT& placed);
     void FillBackground(LONG width, LONG height);
     void DrawPictures(HDC dc, LONG width, LONG height, bool on_frame);

@@ -129,7 +129,6 @@ struct D3DLOCKED_RECT {
 struct RGNDATA;
 
 struct IDirect3DSurface9 : IUnknown {
-    virtual HRESULT GetDesc(D3DSURFACE_DESC* description) = 0;
     virtual HRESULT LockRect(D3DLOCKED_RECT* locked, const RECT* part, DWORD flags) = 0;
     virtual HRESULT UnlockRect() = 0;
     virtual HRESULT GetDC(HDC* dc) = 0;
@@ -145,7 +144,6 @@ protected:
 };
 
 struct IDirect3DTexture9 : IDirect3DBaseTexture9 {
-    virtual HRESULT GetLevelDesc(UINT level, D3DSURFACE_DESC* description) = 0;
     virtual HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface9** surface) = 0;
     virtual HRESULT LockRect(UINT level, D3DLOCKED_RECT* locked, const RECT* part, DWORD flags) = 0;
     virtual HRESULT UnlockRect(UINT level) = 0;

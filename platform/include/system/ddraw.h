@@ -95,7 +95,6 @@ protected:
 // Surfaces in video memory may lose their pixels at any time. They can't be used then until they are restored,
 // and what they show after that is anybody's guess.
 constexpr DWORD DDLOCK_WAIT = 1;
-constexpr DWORD DDLOCK_READONLY = 0x10;
 constexpr DWORD DDLOCK_WRITEONLY = 0x20;
 struct IDirectDrawSurface7 : IUnknown {
     virtual HRESULT Blt(RECT* target, IDirectDrawSurface7* source, RECT* part, DWORD flags,

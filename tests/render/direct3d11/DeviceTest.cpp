@@ -180,6 +180,16 @@ TEST_F(Direct3D11Device, OnAnotherAdaptersMonitorItIsMadeAnewByTheWindowsThread)
     EXPECT_EQ(KivAdapterNameOfMonitor(nullptr), "");
 }
 
+TEST_F(Direct3D11Device, MadeForAnEmptyWindowItWaitsForRoom) {
+    const RenderCase scene{64, 48, 64, 48};
+    Resize(0, 0);
+    const auto drawer = MakeDrawer();
+    ASSERT_TRUE(drawer);
+    Arrange(*drawer, scene);
+    ASSERT_EQ(Draw(*drawer, MakeRenderFrame(zel::ZelI420, 64, 48)), KIV_DRAWN);
+    EXPECT_TRUE(ShowsScene(TakePicture(), scene));
+}
+
 TEST_F(Direct3D11Device, MadeOnAnotherThreadItWaitsForTheWindows) {
     const RenderCase scene{64, 48, 64, 48};
     const RenderFrame frame = MakeRenderFrame(zel::ZelI420, 64, 48);

@@ -6,9 +6,6 @@
 
 namespace kivtest {
 
-inline constexpr uint32_t kFrameTypes[]{zel::ZelI420,  zel::ZelYV12,      zel::ZelNV12,   zel::ZelYUY2,
-                                        zel::ZelBGR24, zel::ZelBGR24Flip, zel::ZelBGRA32, zel::ZelBGRA32Flip};
-
 constexpr uint32_t Code(HRESULT result) {  // for KivTesting::FailNext
     return static_cast<uint32_t>(result);
 }

@@ -16,20 +16,6 @@ protected:
         m_bitmaps.push_back(KivMakeBitmap({2, 2, has_alpha, {color, color, color, color}}));
         return {.picture = {KivPictureReference::kBitmap, m_bitmaps.back().get()}};
     }
-    void Place(uint32_t id, KivDrawPicture picture, const RenderOverlay& overlay) {
-        picture.flags = (overlay.x1_from_right ? KIV_X1_FROM_RIGHT : 0u) |
-                        (overlay.x2_from_right ? KIV_X2_FROM_RIGHT : 0u) |
-                        (overlay.y1_from_bottom ? KIV_Y1_FROM_BOTTOM : 0u) |
-                        (overlay.y2_from_bottom ? KIV_Y2_FROM_BOTTOM : 0u);
-        picture.x1 = static_cast<float>(overlay.x1);
-        picture.y1 = static_cast<float>(overlay.y1);
-        picture.x2 = static_cast<float>(overlay.x2);
-        picture.y2 = static_cast<float>(overlay.y2);
-        m_drawer->AddPicture(id, picture);
-    }
-    uint32_t GetPixel(int x, int y) const {
-        return TakePicture()[static_cast<size_t>(y * GetClient().right + x)] & 0xFFFFFF;
-    }
 
     std::unique_ptr<CDraw> m_drawer = MakeDrawer();
     std::vector<KivBitmap> m_bitmaps;
@@ -46,7 +32,7 @@ TEST_F(Direct3D11Pictures, LieAtTheirAnchorsTheLaterOnesAbove) {
     std::vector<KivDrawPicture> pictures;
     for (uint32_t i = 0; i < scene.overlays.size(); ++i) {
         pictures.push_back(MakePicture(0xFF000000 | scene.overlays[i].color));
-        Place(i, pictures[i], scene.overlays[i]);
+        m_drawer->AddPicture(i, PlacePicture(pictures[i], scene.overlays[i]));
     }
     const RenderFrame frame = MakeRenderFrame(zel::ZelI420, 64, 48);
     ASSERT_EQ(Draw(*m_drawer, frame), KIV_DRAWN);
@@ -54,7 +40,7 @@ TEST_F(Direct3D11Pictures, LieAtTheirAnchorsTheLaterOnesAbove) {
 
     // A picture that moves keeps its texture.
     scene.overlays[0].x2 = 100;
-    Place(0, pictures[0], scene.overlays[0]);
+    m_drawer->AddPicture(0, PlacePicture(pictures[0], scene.overlays[0]));
     KivTesting::FailNext("ID3D11Device::CreateTexture2D", static_cast<uint32_t>(E_OUTOFMEMORY));
     ASSERT_EQ(Draw(*m_drawer, frame), KIV_DRAWN);
     EXPECT_TRUE(ShowsScene(TakePicture(), scene, 3, GetBlur(scene)));
@@ -82,7 +68,7 @@ TEST_F(Direct3D11Pictures, LieAtTheirAnchorsTheLaterOnesAbove) {
 TEST_F(Direct3D11Pictures, AlphaSaysHowMuchOfTheVideoShows) {
     const RenderCase scene{64, 48, 64, 48};
     Arrange(*m_drawer, scene);
-    Place(1, MakePicture(0x80C86432), {0, 0, 8, 8, false, false, false, false, 0});
+    m_drawer->AddPicture(1, PlacePicture(MakePicture(0x80C86432), {0, 0, 8, 8, false, false, false, false, 0}));
     RenderFrame frame = MakeRenderFrame(zel::ZelBGRA32, 64, 48);
     for (size_t i = 3; i < frame.data.size(); i += 4) frame.data[i] = 0;  // as shared screens may have it
     for (int i = 0; i < 2; ++i) {
@@ -101,10 +87,12 @@ TEST_F(Direct3D11Pictures, ThoseThatCannotBeDrawnHideNoOthers) {
     const RenderOverlay place{0, 0, 8, 8, false, false, false, false, 0};
     KivDrawPicture keyed = MakePicture(0xFF112233);
     keyed.color_key = 0;
-    Place(2, keyed, place);
-    Place(3, {}, place);                                                               // no bitmap
-    Place(4, MakePicture(0xFF112233), {30, 0, 20, 8, false, false, false, false, 0});  // reversed
-    Place(5, MakePicture(0xFF445566, false), {40, 40, 60, 46, false, false, false, false, 0});
+    m_drawer->AddPicture(2, PlacePicture(keyed, place));
+    m_drawer->AddPicture(3, PlacePicture({}, place));  // no bitmap
+    m_drawer->AddPicture(
+        4, PlacePicture(MakePicture(0xFF112233), {30, 0, 20, 8, false, false, false, false, 0}));  // reversed
+    m_drawer->AddPicture(
+        5, PlacePicture(MakePicture(0xFF445566, false), {40, 40, 60, 46, false, false, false, false, 0}));
     const RenderFrame frame = MakeRenderFrame(zel::ZelBGRA32, 64, 48);
     KivTesting::KeepLog(1);
     for (int i = 0; i < 3; ++i) {

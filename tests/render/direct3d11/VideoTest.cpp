@@ -77,7 +77,7 @@ private:
 TEST_F(Direct3D11Video, ColorsAreThoseOfTheFrame) {
     const auto drawer = MakeDrawer();
     ASSERT_TRUE(drawer);
-    for (const uint32_t type : kFrameTypes) {
+    for (const uint32_t type : kAcceptedTypes) {
         SCOPED_TRACE(type);
         const ColorFrame colors(type);
         Arrange(*drawer, {colors.frame.width, colors.frame.height, colors.frame.width, colors.frame.height});
@@ -103,7 +103,7 @@ TEST_F(Direct3D11Video, EveryTypeIsPlacedAsAsked) {
     uint32_t number = 0;
     for (const RenderCase& scene : ListPlacements()) {
         ++number;
-        for (const uint32_t type : kFrameTypes) {
+        for (const uint32_t type : kAcceptedTypes) {
             if ((number + type) % 3 != 0) continue;  // each type meets a third of them, of all kinds
             // Colours that are coarser than the pixels need even sizes.
             if (type <= zel::ZelUYVY && (scene.frame_width | scene.frame_height) % 2 != 0) continue;
@@ -140,7 +140,7 @@ TEST_F(Direct3D11Video, ChangesBetweenFramesShowAtOnce) {
                 scene.mirror = !scene.mirror;
                 break;
             case 4:
-                type = kFrameTypes[choose(std::size(kFrameTypes))];
+                type = kAcceptedTypes[choose(std::size(kAcceptedTypes))];
                 break;
             default: {
                 const double left = static_cast<double>(choose(8) * 4),

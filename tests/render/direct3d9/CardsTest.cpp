@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "Direct3D9Renderer.h"
 #include "KivPtr.h"
 #include "SharedSurfaceDesc.h"
@@ -11,9 +13,6 @@ class Direct3D9Cards : public Direct3D9Renderer {
 protected:
     void ExpectScene(const RenderCase& scene, const char* what) {
         EXPECT_TRUE(ShowsScene(TakePicture(), scene, 3, GetBlur(scene))) << what;
-    }
-    uint32_t GetPixel(int x, int y) const {
-        return TakePicture()[static_cast<size_t>(y * GetClient().right + x)] & 0xFFFFFF;
     }
 };
 
@@ -91,6 +90,7 @@ TEST_F(Direct3D9Cards, PicturesLieOnTheVideo) {
     Place(0, 0, 128, 96);
     KivBitmap half = KivMakeBitmap(KivBitmapBits{1, 1, true, {0x80400000}});
     KivBitmap two = KivMakeBitmap(KivBitmapBits{2, 1, false, {0xFFFF0000, 0xFF0000FF}});
+    const KivBitmap rows = KivMakeBitmap(KivBitmapBits{1, 2, false, {0xFF112233, 0xFF445566}});
     const auto reference = [](const KivBitmap& bitmap) {
         return KivPictureReference{KivPictureReference::kBitmap, bitmap.get()};
     };
@@ -101,12 +101,15 @@ TEST_F(Direct3D9Cards, PicturesLieOnTheVideo) {
     m_drawer->AddPicture(
         5, {.picture = reference(two), .flags = KIV_ON_THE_FRAME, .x1 = 0, .y1 = 24, .x2 = 20, .y2 = 34});
     m_drawer->AddPicture(6, {.picture = reference(half), .color_key = 0x563412, .x1 = 42, .x2 = 52, .y2 = 10});
+    m_drawer->AddPicture(7, {.picture = reference(rows), .x1 = 54, .x2 = 64, .y2 = 20});
     m_drawer->SetEffect(KIV_DRAW_MIRROR);
     EXPECT_EQ(Deliver(MakeGreyFrame(64, 48)), KIV_DRAWN);
     EXPECT_EQ(GetPixel(5, 5), 0xFF0000u);
     EXPECT_EQ(GetPixel(15, 5), 0x808080u) << "of the colour that isn't drawn";
     EXPECT_EQ(GetPixel(30, 5), 0x804040u) << "half transparent, its colours multiplied already";
     EXPECT_EQ(GetPixel(47, 5), 0x400000u) << "a colour is left out in place of the alpha";
+    EXPECT_EQ(GetPixel(59, 5), 0x112233u);
+    EXPECT_EQ(GetPixel(59, 15), 0x445566u) << "the lower row";
     EXPECT_EQ(GetPixel(70, 5), 0x808080u);
     EXPECT_EQ(GetPixel(124, 60), 0xFF0000u) << "enlarged and mirrored with the frame";
     EXPECT_EQ(GetPixel(92, 60), 0x0000FFu);
@@ -206,6 +209,9 @@ TEST_F(Direct3D9Cards, SharedSurfacesAreDrawn) {
     EXPECT_TRUE(m_drawer->IsSharedSurfaceSupported());
     const SharedSurfaceDesc description{handle, 96, 64, D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT};
     const RECT source{0, 0, 96, 64}, nowhere{};
+    std::thread([&] { EXPECT_TRUE(m_drawer->VADraw(&description, &source, &m_target)) << "skipped"; }).join();
+    KivTesting::PumpMessages();  // now there is a device
+    KivTesting::KeepLog(2);
     for (const RenderMode mode : {RenderMode::kStretch, RenderMode::kFill}) {
         for (const RECT& target : {m_target, nowhere}) {
             const RenderCase scene{96, 64, 120, 48, mode};
@@ -218,6 +224,7 @@ TEST_F(Direct3D9Cards, SharedSurfacesAreDrawn) {
             ExpectScene(scene, KivIsEmpty(target) ? "kept for later" : "at once");
         }
     }
+    EXPECT_EQ(CountInLog("Shared Surface is created!"), 1) << "it stays open";
     // The other part of the frame, from what is kept.
     for (const RenderMode mode : {RenderMode::kFill, RenderMode::kStretch}) {
         RenderCase scene{96, 64, 120, 48, mode};

@@ -38,12 +38,6 @@ protected:
     int32_t Deliver(uint32_t type, int width, int height) {
         return Deliver(MakeRenderFrame(type, width, height));
     }
-    // Of one colour, so that it is told from the scene and only what lies on it differs.
-    static RenderFrame MakeGreyFrame(int width, int height) {
-        RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, width, height);
-        std::fill(frame.data.begin(), frame.data.end(), 0x80);
-        return frame;
-    }
     int32_t Redraw() {
         const Hold hold(*this);
         if (!m_frame)
@@ -51,6 +45,12 @@ protected:
         const RECT source{0, 0, m_frame->width, m_frame->height};
         const int32_t result = m_drawer->Draw(nullptr, nullptr, nullptr, &source, &m_target);
         return result == torva::KIV_DRAW_NEEDS_PICTURE ? DrawFrame() : result;
+    }
+    static int CountInLog(std::string_view text) {
+        const std::string log = KivTesting::TakeLog();
+        int count = 0;
+        for (size_t at = log.find(text); at != log.npos; at = log.find(text, at + 1)) ++count;
+        return count;
     }
     // Of the window, on its thread.
     void Place(int left, int top, int width, int height) {

@@ -207,7 +207,9 @@ TEST_F(Direct3D9States, CallsMayComeDuringAReset) {
 // The same card may convert less for another desktop.
 TEST_F(Direct3D9States, TheDesktopMayChangeItsColors) {
     ASSERT_TRUE(MakeDrawer());
-    EXPECT_EQ(Deliver(zel::ZelI420, 96, 64), KIV_DRAWN);
+    KivTesting::KeepLog(2);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Deliver(zel::ZelI420, 96, 64), KIV_DRAWN);
+    EXPECT_EQ(CountInLog("UpdateFourCCList(), display format="), 1) << "asked once for each device";
     KivTesting::SetDirect3D9Cards({.display = D3DFMT_R5G6B5, .conversions = {}});
     FailNext(kPresent, S_PRESENT_MODE_CHANGED);
     EXPECT_EQ(Redraw(), KIV_DRAWN);

@@ -15,10 +15,6 @@ constexpr auto kLost = static_cast<uint32_t>(DDERR_SURFACELOST);
 
 class Direct3D7Draw : public DrawerTest {
 protected:
-    uint32_t GetPixel(int x, int y) const {
-        const auto picture = TakePicture();
-        return picture[static_cast<size_t>(y * GetClient().right + x)] & 0xFFFFFF;
-    }
     // The last frame again.
     int32_t Redraw(int width, int height) {
         const RECT source{0, 0, width, height}, target = GetClient();
@@ -178,6 +174,12 @@ TEST_F(Direct3D7Draw, AnswersWhatTheRendererHasToDo) {
         EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), result);
     }
 
+    const RECT client = GetClient();
+    for (const uint32_t state : {kLost, 0x80004005u}) {
+        KivTesting::FailNext("IDirectDrawSurface7::Blt", state);
+        EXPECT_EQ(m_drawer->DrawBkgnd(nullptr, &client), state == kLost);
+    }
+
     SetCapabilities(0, 0);
     m_drawer = CreateDirect3D7Draw(m_window, nullptr);
     ASSERT_TRUE(m_drawer);
@@ -218,8 +220,7 @@ TEST_F(Direct3D7Draw, MakesDoWithSystemMemory) {
 }
 
 TEST_F(Direct3D7Draw, PicturesOnTheFrameSurviveARedraw) {
-    RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 64, 48);
-    std::fill(frame.data.begin(), frame.data.end(), 0x80);
+    const RenderFrame frame = MakeGreyFrame(64, 48);
     KivDrawPicture picture{.picture = {KivPictureReference::kBitmap, MakeBitmap(0xFF0000)},
                            .flags = KIV_ON_THE_FRAME,
                            .x2 = 10,
@@ -254,6 +255,7 @@ TEST_F(Direct3D7Draw, PicturesLookAsTheirKindSays) {
     m_drawer = CreateDirect3D7Draw(m_window, nullptr);
     const KivBitmap half = KivMakeBitmap(KivBitmapBits{3, 1, true, {0x80FF0000, 0x80FF0000, 0x00FF0000}});
     const KivBitmap two = KivMakeBitmap(KivBitmapBits{2, 1, false, {0xFF0000FF, 0xFF00FF00}});
+    const KivBitmap rows = KivMakeBitmap(KivBitmapBits{1, 2, false, {0xFF112233, 0xFF445566}});
     const auto place = [](HBITMAP bitmap, float x, float width, COLORREF key) {
         return KivDrawPicture{{KivPictureReference::kBitmap, bitmap}, key, 0, x, 0, x + width, 10};
     };
@@ -261,15 +263,17 @@ TEST_F(Direct3D7Draw, PicturesLookAsTheirKindSays) {
     m_drawer->AddPicture(0, place(gone.get(), 0, 64, kKivNoColorKey));
     m_drawer->AddPicture(1, place(half.get(), 0, 30, kKivNoColorKey));
     m_drawer->AddPicture(2, place(two.get(), 30, 20, 0xFF0000));
+    m_drawer->AddPicture(3, place(rows.get(), 50, 10, kKivNoColorKey));
     gone.reset();
-    RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 64, 48);
-    std::fill(frame.data.begin(), frame.data.end(), 0x80);
+    const RenderFrame frame = MakeGreyFrame(64, 48);
     EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
     EXPECT_EQ(GetPixel(5, 5), 0xC04040u) << "half transparent";
     EXPECT_EQ(GetPixel(25, 5), 0x808080u) << "wholly transparent";
     EXPECT_EQ(GetPixel(35, 5), 0x808080u) << "of the colour that isn't drawn";
     EXPECT_EQ(GetPixel(45, 5), 0x00FF00u);
-    EXPECT_EQ(GetPixel(55, 5), 0x808080u) << "the deleted one costs nobody anything";
+    EXPECT_EQ(GetPixel(55, 2), 0x112233u);
+    EXPECT_EQ(GetPixel(55, 7), 0x445566u) << "the lower row";
+    EXPECT_EQ(GetPixel(62, 5), 0x808080u) << "the deleted one costs nobody anything";
     m_drawer->AddPicture(2, place(two.get(), 30, 20, 0x00FF00));
     EXPECT_EQ(Draw(*m_drawer, frame, GetClient()), KIV_DRAWN);
     EXPECT_EQ(GetPixel(35, 5), 0x0000FFu);
@@ -360,6 +364,12 @@ TEST_F(Direct3D7Draw, LostSurfacesNeverShow) {
     }
     EXPECT_GT(redrawn, 500);
     EXPECT_GT(refused, 100);
+
+    // Those that never get their memory back are made anew.
+    KivTesting::FailNext("IDirectDrawSurface7::IsLost", kLost);
+    KivTesting::FailNext("IDirectDrawSurface7::Restore", 0x80004005, 100);
+    EXPECT_EQ(Draw(*m_drawer, frames[frame], GetClient()), KIV_DRAWN);
+    EXPECT_TRUE(Shows(scene));
 }
 
 }  // namespace

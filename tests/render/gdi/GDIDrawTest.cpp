@@ -9,16 +9,6 @@ namespace {
 
 class GDIDraw : public DrawerTest {
 protected:
-    uint32_t GetPixel(int x, int y) const {
-        const auto picture = TakePicture();
-        return picture[static_cast<size_t>(y * GetClient().right + x)] & 0xFFFFFF;
-    }
-    // One colour all over, so that only what lies on the frame differs.
-    static RenderFrame MakeGreyFrame() {
-        RenderFrame frame = MakeRenderFrame(zel::ZelBGR24, 64, 48);
-        std::fill(frame.data.begin(), frame.data.end(), 0x80);
-        return frame;
-    }
     // 10x10 pixels at this place.
     static KivDrawPicture Place(KivPictureReference reference, float x, float y) {
         return {.picture = reference, .x1 = x, .y1 = y, .x2 = x + 10, .y2 = y + 10};
@@ -66,7 +56,7 @@ TEST_F(GDIDraw, PicturesLookAsTheirKindSays) {
     const HGDIOBJ before = SelectObject(elsewhere, held);
     m_drawer->AddPicture(10, Place(held, 10, 30));
 
-    const RenderFrame frame = MakeGreyFrame();
+    const RenderFrame frame = MakeGreyFrame(64, 48);
     Draw(*m_drawer, frame, GetClient());
     const struct {
         int x, y;
@@ -104,7 +94,7 @@ TEST_F(GDIDraw, PicturesOnTheFrameGoWithIt) {
     m_drawer->AddPicture(1, picture);
     m_drawer->SetEffect(KIV_DRAW_MIRROR | KIV_DRAW_FLIP);
     Resize(128, 96);
-    Draw(*m_drawer, MakeGreyFrame(), GetClient());
+    Draw(*m_drawer, MakeGreyFrame(64, 48), GetClient());
     EXPECT_EQ(GetPixel(5, 5), 0xFF0000u);
     EXPECT_EQ(GetPixel(110, 80), 0x00FF00u) << "enlarged, in the other corner";
     EXPECT_EQ(GetPixel(50, 50), 0x808080u);

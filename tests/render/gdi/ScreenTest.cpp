@@ -95,7 +95,7 @@ TEST_F(Desktop, BitmapsKeepTheSystemsRules) {
 
     const HDC window = GetDC(m_window);
     StretchBlt(window, 0, 0, 4, 1, first, 3, 0, -4, 1, SRCCOPY);
-    for (int x = 0; x < 4; ++x) EXPECT_EQ(GetPixel(window, x, 0), static_cast<COLORREF>(3 - x));
+    for (int x = 0; x < 4; ++x) EXPECT_EQ(::GetPixel(window, x, 0), static_cast<COLORREF>(3 - x));
     const BLENDFUNCTION blend{AC_SRC_OVER, 0, 255, AC_SRC_ALPHA};
     EXPECT_FALSE(AlphaBlend(window, 4, 0, -4, 1, first, 0, 0, 4, 1, blend));
     EXPECT_TRUE(AlphaBlend(window, 0, 0, 4, 1, first, 0, 0, 4, 1, blend));

@@ -5,32 +5,13 @@
 #include <random>
 #include <thread>
 
-#include "IKivVideoRenderer.h"
-#include "IKivVideoSample.h"
-#include "KivClientExports.h"
-#include "KivScreen.h"
-#include "KivTesting.h"
 #include "MakeAllocator.h"
-#include "RenderScene.h"
-
-using namespace torva;
+#include "ScreenHost.h"
 
 namespace kivtest {
 namespace {
 
 constexpr uint32_t kModeChanged = 0x08760877, kLost = 0x88760868, kHung = 0x88760874;
-
-HBITMAP MakeTag(uint32_t color) {
-    BITMAPINFO info{};
-    BITMAPINFOHEADER& header = info.bmiHeader;
-    header.biSize = sizeof(header);
-    header.biWidth = header.biHeight = header.biPlanes = 1;
-    header.biBitCount = 24;
-    void* bits = nullptr;
-    const HBITMAP bitmap = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &bits, nullptr, 0);
-    for (int i = 0; i < 3; ++i) static_cast<uint8_t*>(bits)[i] = static_cast<uint8_t>(color >> 8 * i);
-    return bitmap;
-}
 
 // A host with one lock for all its windows, which it holds while it calls, and takes when one is told of its
 // size: also while a device is reset.
@@ -45,11 +26,7 @@ protected:
             SetWindowLongPtrW(m_handle, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
             EXPECT_EQ(TorvaKivCreateVideoRenderer(m_handle, renderer.Out()), ZEL_S_OK);
             renderer->SetAspectRatioMode(KIV_ASPECT_FIT);
-            const HBITMAP tag = MakeTag(scene.overlays[0].color);
-            const KivRenderPicture picture{tag, KIV_PICTURE_X1_FROM_RIGHT | KIV_PICTURE_X2_FROM_RIGHT, 22, 4, 2,
-                                           20};
-            EXPECT_EQ(renderer->AddRenderPicture(1, &picture), ZEL_S_OK);
-            DeleteObject(tag);
+            HostPictures().AddTo(*renderer, scene.overlays);
         }
         ~Window() {
             renderer.Reset();
@@ -101,15 +78,7 @@ protected:
     }
 
     KivPtr<IKivVideoSample> MakePicture(uint32_t type, int width = 96, int height = 64) const {
-        const RenderFrame frame = MakeRenderFrame(type, width, height);
-        const KivVideoFormat format{
-            .video_type = type, .width = static_cast<uint32_t>(width), .height = static_cast<uint32_t>(height)};
-        KivPtr<IKivVideoSample> sample;
-        EXPECT_EQ(m_pool->GetSample(&format, sample.Out(), true), ZEL_S_OK);
-        uint8_t* data = nullptr;
-        sample->GetDataPointer(&data);
-        std::copy(frame.data.begin(), frame.data.end(), data);
-        return sample;
+        return MakeSample(*m_pool, MakeRenderFrame(type, width, height));
     }
 
     void Measure(const std::function<void()>& call) {
