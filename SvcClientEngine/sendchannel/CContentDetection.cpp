@@ -83,9 +83,9 @@ void CContentDetection::SetPreferred(uint32_t type, IVideoProcess* library) {
     if (!detect) library->SetOption(VP_METHOD_CONTENT_DETECTION, VP_OPTION_CONTENT_DETECT_MOTION, &motion);
 }
 
-KivResult CContentDetection::OnEncodeContentChanged(uint32_t type, uint32_t method) {
+void CContentDetection::OnEncodeContentChanged(uint32_t type, uint32_t method) {
     const std::lock_guard lock(m_mutex);
-    return ReportDetected(type, method);
+    ReportDetected(type, method);
 }
 
 void CContentDetection::OnModelsDetected(uint32_t type) {
@@ -95,13 +95,12 @@ void CContentDetection::OnModelsDetected(uint32_t type) {
     if (m_by_share_engine) m_to_settle = true;
 }
 
-KivResult CContentDetection::ReportDetected(uint32_t type, uint32_t method) {
-    if (type == m_reported) return ZEL_E_PLATFORM;
+void CContentDetection::ReportDetected(uint32_t type, uint32_t method) {
+    if (type == m_reported) return;
     Report(type, method);
     KivLogThis(2, "CKivVideoSourceChannel::OnEncodeContentChanged, eContentType=", type,
                " m_eShareContentDetectedMethod = ", method,
                " m_uVideoContentTypeTriggerTick = ", m_reported_at);
-    return ZEL_S_OK;
 }
 
 void CContentDetection::OnDetected(void* context, uint32_t result) {

@@ -51,8 +51,8 @@ public:
     // missing.
     KivResult Detect(IKivVideoSample* picture, const KivSourceInfo& source, float input_fps,
                      IVideoProcess* library, CKivAIBasedContentDetectionWrapper* models);
-    // Any thread. ZEL_E_PLATFORM: that is what was reported last.
-    KivResult OnEncodeContentChanged(uint32_t type, uint32_t method);
+    // Any thread
+    void OnEncodeContentChanged(uint32_t type, uint32_t method);
     // The models' thread, at any time after the picture.
     void OnModelsDetected(uint32_t type);
     // The timer: what now holds, if there was a report.
@@ -65,7 +65,7 @@ private:
     bool IsDue(float input_fps);
     KivResult Content(IKivVideoSample* picture, const KivSourceInfo& source, IVideoProcess* library);
     void Report(uint32_t type, uint32_t method);  // the caller holds the lock, for both
-    KivResult ReportDetected(uint32_t type, uint32_t method);
+    void ReportDetected(uint32_t type, uint32_t method);
 
     KivSourceSettings& m_source;
     std::atomic<bool> m_begins_with_motion{false};

@@ -34,7 +34,7 @@ public:
 
     // The encoder's reports
     void OnKeyFrameCoded(int32_t stream, uint32_t rtp_time_stamp);
-    // The stream's next key frame has this reason. -1: all streams below `streams`.
+    // Why the stream's next key frame comes, or that of each of so many streams.
     void SetReason(int32_t stream, int32_t reason);
     void SetReasons(int32_t streams, int32_t reason);
     struct Reasons {

@@ -24,7 +24,6 @@ public:
         m_enabled = on;
         m_position = {};
     }
-    bool IsEnabled() const { return m_enabled; }
     void SetPosition(const KivOverlapPosition& position);  // any side of 0 or less: nowhere
     // The mask lies on the delivered picture; copies have none.
     void Attach(IKivVideoSample* delivered, IKivEncoder& encoder);

@@ -17,7 +17,7 @@ CKivVideoSourceChannel::CKivVideoSourceChannel(uint32_t source_id)
            [link = m_link](uint32_t type) {
                link->Call([=](CKivVideoSourceChannel& channel) { channel.m_content.OnModelsDetected(type); });
            }),
-      m_encoder(m_source, *this, m_requests),
+      m_encoder(m_source, *this),
       m_preparation(m_source, m_notifier),
       m_mask(m_source),
       m_switch(*this) {}

@@ -140,15 +140,14 @@ private:
 
     // The codec and what kind of source it is for (CKivVideoSourceChannelCodec.cpp)
     void SetSourceType(int32_t type);
-    KivResult SetSourceInfo(const KivSourceInfo& info);
+    void SetSourceInfo(const KivSourceInfo& info);
     bool MakesAV1() const;
     bool AllowsAV1() const;  // by source, vetoes and what can be made
     bool MayChangeCodec() const;
-    bool UpdateSendAV1();  // true: the decision changed
+    void UpdateSendAV1();
     KivResult CreateEncoder();
-    KivResult RecreateEncoder();
-    void UpdateCodecOptions();
-    KivResult SetEncodeParam(KivEncodeParam param);
+    void RecreateEncoder();
+    void SetEncodeParam(KivEncodeParam param);
     void TellEncodedParam(const KivEncodeParam& param);   // the host
     void TellEncodeStreams(const KivEncodeParam& param);  // the store
     void updateEnableChangeSharingResolutionForUplink();
@@ -159,8 +158,8 @@ private:
     // lock held.
     bool HoldsPictures() override;
     void OnPicture(IKivVideoSample* sample) override { InputMediaFrame(sample); }
-    KivResult InputMediaFrame(IKivVideoSample* sample);
-    KivResult EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp);
+    void InputMediaFrame(IKivVideoSample* sample);
+    void EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp);
     void CarryOutRequests();
     void AskForKeyFrames(CEncoderRequests::Streams streams);
     void FollowCamera(const KivVideoFormat& format);
@@ -169,7 +168,7 @@ private:
     void TellCodecs(const KivEncodeParam& param);
     void Denoise(IKivVideoSample* picture, bool smaller);
     void FillMediaSourceInfo(IKivVideoSample* picture);
-    KivResult Encode(IKivVideoSample* picture, uint32_t time_stamp);
+    void Encode(IKivVideoSample* picture, uint32_t time_stamp);
 
     // Shared screens and regions of people (CKivVideoSourceChannelSharing.cpp). The worker's, but for the
     // timer's CheckVideoContentTypeChangedEvent.
@@ -202,7 +201,7 @@ private:
     void ReportEncoding();
     void ReportRates();
     void CheckHwConsecutiveOutput(const CSendStatistics::Rates& rates);
-    KivResult DownScalingAv1InsufficientBandWidth(float encoded_fps);
+    void DownScalingAv1InsufficientBandWidth(float encoded_fps);
     void TellParameter(CHostNotifier::Kind notice, KivSourceChannelParameter parameter, uint32_t value);
 
     struct TopStream {  // the largest that the encoder makes; 0: not known yet

@@ -35,7 +35,7 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
     m_packer.SetSharpness(type == KIV_SOURCE_SHARE ? 100 : 0);
 }
 
-KivResult CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
+void CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
     const std::lock_guard lock(m_encoder.Lock());  // the worker compares the camera's pictures with it
     m_encoder.SourceInfo().Set(info);
     SetSourceType(info.nType);
@@ -43,7 +43,6 @@ KivResult CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
     if (m_controller) m_controller->SetSourceInfo(&info);
     KivLogThis(2, "CKivVideoSourceChannel::SetSourceInfo, [Encode Control]SourceInfo  fFrameRate = ",
                info.nFrameRate, "SourceType = ", info.nType);
-    return ZEL_S_OK;
 }
 
 bool CKivVideoSourceChannel::MakesAV1() const {
@@ -71,11 +70,11 @@ bool CKivVideoSourceChannel::MayChangeCodec() const {
 }
 
 // Receivers can't record AV1: while somebody records, the channel stays with H.264.
-bool CKivVideoSourceChannel::UpdateSendAV1() {
+void CKivVideoSourceChannel::UpdateSendAV1() {
     const bool can = AllowsAV1();
     const bool recording = can && static_cast<bool>(m_store.GetZelConfig("LocalRecordStateForAV1", 6));
     const bool will = can && !recording;
-    if (m_source.will_send_av1.exchange(will) == will) return false;
+    if (m_source.will_send_av1.exchange(will) == will) return;
     m_statistics.SetAV1Reason(!m_source.enable_av1       ? "NotEnabled"
                               : recording                ? "RecordingOn"
                               : m_source.av1_vetoed      ? "DPCDisableAV1"
@@ -90,7 +89,6 @@ bool CKivVideoSourceChannel::UpdateSendAV1() {
                ", ContentType= ", m_source.content_type.load());
     if (m_controller) m_controller->UpdateAV1Stat(will);
     m_new_param = true;  // the encoder hears of the codec with its next record
-    return true;
 }
 
 KivResult CKivVideoSourceChannel::CreateEncoder() {
@@ -99,35 +97,30 @@ KivResult CKivVideoSourceChannel::CreateEncoder() {
 }
 
 // One encoder serves all codecs, so that a change of the codec doesn't replace it.
-KivResult CKivVideoSourceChannel::RecreateEncoder() {
-    if (!m_encoder.Get()) return CreateEncoder();
+void CKivVideoSourceChannel::RecreateEncoder() {
+    if (!m_encoder.Get()) {
+        CreateEncoder();
+        return;
+    }
     KivLogThis(
         2, "[CheckPoint]", KivSourceTag(m_source.source_type),
         "CKivVideoSourceChannel::RecreateEncoder, NewCodec = ", m_encoder.DecideCodecXWareType(true).codecType);
-    UpdateCodecOptions();
-    const int32_t streams = m_encoder.Param().Get().mode_num;
-    if (streams > 0) m_encoder.Get()->EncodeKeyFrame(1, streams - 1);
-    m_encoder.SetCreatedMark();
-    return ZEL_S_OK;
-}
-
-void CKivVideoSourceChannel::UpdateCodecOptions() {
-    const std::lock_guard lock(m_encoder.Lock());
     UpdateSendAV1();
     m_encoder.ReapplyEncoderParams();
     m_encoder.BuildDataFlow();
     m_new_param = true;
+    const int32_t streams = m_encoder.Param().Get().mode_num;
+    if (streams > 0) m_encoder.Get()->EncodeKeyFrame(1, streams - 1);
+    m_encoder.SetCreatedMark();
 }
 
 // For channels that no controller tells how to encode.
-KivResult CKivVideoSourceChannel::SetEncodeParam(KivEncodeParam param) {
+void CKivVideoSourceChannel::SetEncodeParam(KivEncodeParam param) {
     const std::lock_guard lock(m_encoder.Lock());
     const KivEncodeParam before = m_encoder.Param().Get();
-    if (std::memcmp(&param, &before, sizeof(param)) == 0) return ZEL_S_OK;
+    if (std::memcmp(&param, &before, sizeof(param)) == 0) return;
     m_encoder.Param().Set(param);
-    if (!m_encoder.Get()) {
-        if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) return result;
-    }
+    if (!m_encoder.Get() && CreateEncoder() != ZEL_S_OK) return;
     m_encoder.GiveParam(param);
     if (m_encoder.LacksAV1()) {
         m_source.av1_missing = true;
@@ -140,7 +133,6 @@ KivResult CKivVideoSourceChannel::SetEncodeParam(KivEncodeParam param) {
     KivLogThis(2,
                "CKivVideoSourceChannel::SetEncodeParam, m_pEncoder=", static_cast<const void*>(m_encoder.Get()),
                ",m_dwAppType = ", m_source.app_type.load(), ",ulCodecType=", param.codec_array[0]);
-    return ZEL_S_OK;
 }
 
 void CKivVideoSourceChannel::TellEncodeStreams(const KivEncodeParam& param) {

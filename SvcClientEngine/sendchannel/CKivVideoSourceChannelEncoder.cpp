@@ -25,8 +25,10 @@ void CKivVideoSourceChannel::OnCaptureFrameRateChanged(float frame_rate) {
 }
 
 void CKivVideoSourceChannel::OnEncoderOutputBytesInfo(const KivOutputBytesInfo* info) {
-    const bool is_new = info->frame_type == KIV_FRAME_IDR && info->vcl && m_encoder.TakeCreatedMark();
-    m_statistics.OnEncoderOutput(*info, m_requests, is_new, m_encoder.GetGiven().mode_num);
+    if (info->frame_type == KIV_FRAME_IDR && info->vcl && m_encoder.TakeCreatedMark()) {
+        m_requests.SetReasons(m_encoder.GetGiven().mode_num, KIV_KEY_FRAME_UNKNOWN);
+    }
+    m_statistics.OnEncoderOutput(*info, m_requests);
 }
 
 void CKivVideoSourceChannel::OnEncoderIDRFrame(uint32_t stream_index, uint32_t length) {

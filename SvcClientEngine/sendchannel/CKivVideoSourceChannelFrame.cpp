@@ -18,8 +18,8 @@ bool CKivVideoSourceChannel::HoldsPictures() {
     return hold;
 }
 
-KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
-    if (!m_source.started || m_source.suspended) return ZEL_S_OK;
+void CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
+    if (!m_source.started || m_source.suspended) return;
     const bool first = m_statistics.OnInput() == 1;
     if (first) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
@@ -29,17 +29,16 @@ KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
     sample->GetVideoFormat(&format);
     uint32_t time_stamp = format.timestamp;
     m_av_sync.Call([&](IKivAVSyncSourceController& controller) { time_stamp = controller.GetTimeStamp(); });
-    KivResult result = ZEL_E_POINTER;
     {
         const std::lock_guard lock(m_encoder.Lock());
         if (first) m_people.ResendRegions();
-        if (m_encoder.Get()) result = EncodePicture(sample, time_stamp);
+        if (m_source.started && m_content_changed.exchange(false)) RecreateEncoder();
+        if (m_encoder.Get()) EncodePicture(sample, time_stamp);
     }
     m_notifier.HandOut();
-    return result;
 }
 
-KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp) {
+void CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp) {
     CarryOutRequests();
 
     KivVideoFormat format;
@@ -51,13 +50,13 @@ KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint
     FollowCamera(format);
     HandStatisticsToController(time_stamp);
     if (m_controller && m_new_param.exchange(false)) ApplyNewParam(format.video_type);
-    if (!m_encoder.Get()) return ZEL_E_POINTER;  // the stack, told of a codec, stopped the channel
+    if (!m_encoder.Get()) return;  // the stack, told of a codec, stopped the channel
 
     KivPtr<IKivVideoSample> picture(delivered);
     if (m_source.IsSharing()) {
-        if (const KivResult result = VideoProcessForSharing(picture); result != ZEL_S_OK) {
+        if (VideoProcessForSharing(picture) != ZEL_S_OK) {
             KivLogThis(0, "CKivVideoSourceChannel::InputMediaFrame, VideoProcessForSharing failed");
-            return result;
+            return;
         }
     }
     m_mask.Attach(delivered, *m_encoder.Get());
@@ -74,9 +73,7 @@ KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint
     if (m_source.IsCamera()) Denoise(picture.Get(), static_cast<bool>(smaller));
 
     if (time_stamp != format.timestamp) {
-        if (picture == delivered) {
-            if (const KivResult result = m_preparation.Copy(picture); result != ZEL_S_OK) return result;
-        }
+        if (picture == delivered && m_preparation.Copy(picture) != ZEL_S_OK) return;
         picture->GetVideoFormat(&format);
         format.timestamp = time_stamp;
         picture->SetVideoFormat(&format);
@@ -85,7 +82,7 @@ KivResult CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint
     if (m_source.IsCamera() || m_source.source_type == KIV_SOURCE_FILE) SetRoiInfoToEncForMeta(picture.Get());
     FillMediaSourceInfo(picture.Get());
     m_consumers.DoDeliverImage(picture.Get());
-    return Encode(picture.Get(), time_stamp);
+    Encode(picture.Get(), time_stamp);
 }
 
 void CKivVideoSourceChannel::CarryOutRequests() {
@@ -98,7 +95,6 @@ void CKivVideoSourceChannel::CarryOutRequests() {
     }
     AskForKeyFrames(m_requests.TakeKeyFrames(streams, m_source.source_type == KIV_SOURCE_SHARE ? 1500 : 500));
     if (m_requests.HasMessages()) m_requests.DeliverMessages(*m_encoder.Get());
-    if (m_content_changed.exchange(false)) RecreateEncoder();
     if (m_av1_failed.exchange(false) && m_source.enable_av1) {
         const uint8_t anew = true;
         m_encoder.SetOption(ENCODER_CONFIG_RECREATE_ENCODER, &anew);
@@ -235,10 +231,10 @@ void CKivVideoSourceChannel::FillMediaSourceInfo(IKivVideoSample* picture) {
                                  .not_sent = 0});
 }
 
-KivResult CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time_stamp) {
+void CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time_stamp) {
     // Whoever was shown the picture may have stopped the channel, and whoever gets its units may yet do so.
     const KivPtr<IKivEncoder> encoder(m_encoder.Get());
-    if (!encoder) return ZEL_E_POINTER;
+    if (!encoder) return;
     KivLogThis(4, "CKivVideoSourceChannel::InputMediaFrame m_bDeliveryFlag=", m_delivery_flag.load(),
                " timestamp = ", time_stamp);
     const uint8_t lanczos = m_source.lanczos;
@@ -257,7 +253,6 @@ KivResult CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time
             sink.OnEncoderFailure(ZEL_E_VIDEO_AV1_ENCODE, result);
         });
     }
-    return result;
 }
 
 }  // namespace torva

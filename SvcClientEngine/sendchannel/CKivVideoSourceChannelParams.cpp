@@ -138,7 +138,8 @@ struct CKivVideoSourceChannel::Params {
 
     KivResult SetSourceInfo(uint32_t, void* record) {
         if (SharesByPictureSize()) channel.m_switch.Flush();
-        return channel.SetSourceInfo(As<KivSourceInfo>(record));
+        channel.SetSourceInfo(As<KivSourceInfo>(record));
+        return ZEL_S_OK;
     }
 
     KivResult SetCapturerSourceInfo(uint32_t, void* record) {
@@ -163,8 +164,10 @@ struct CKivVideoSourceChannel::Params {
         KivLog(2, "CKivVideoSourceChannel::SetParams(KIV_SUBSCRIBE_MULTI_STREAM), m_bSubscribeAV1 = ",
                source.av1_subscribed.load(), " [this=", static_cast<const void*>(&channel), "]");
         channel.UpdateSendAV1();
+        const KivResult result =
+            channel.m_controller ? channel.m_controller->SetSubscribedStreams(&streams) : ZEL_S_OK;
         channel.m_new_param = true;
-        return channel.m_controller ? channel.m_controller->SetSubscribedStreams(&streams) : ZEL_S_OK;
+        return result;
     }
 
     KivResult SetSimulcastAvc(uint32_t value, void*) {
@@ -574,6 +577,7 @@ KivResult CKivVideoSourceChannel::InitCallID(uint32_t call_id) {
     };
     read(zelStore::EnableAutoDetectionInitialContentTypeVideo,
          [&](bool motion) { m_content.BeginWithMotion(motion); });
+    read(zelStore::EnableAIContentRoIDetect, [&](bool on) { m_ai.EnableRegions(on); });
     read(zelStore::DisableQStar, [&](bool disable) {
         const std::lock_guard lock(m_encoder.Lock());
         m_encoder.Kept().disable_qstar = disable;

@@ -161,13 +161,12 @@ void CKivVideoSourceChannel::CheckHwConsecutiveOutput(const CSendStatistics::Rat
 }
 
 // An AV1 encoder that is too slow for a shared screen's size gets a smaller one, for two minutes at least.
-KivResult CKivVideoSourceChannel::DownScalingAv1InsufficientBandWidth(float encoded_fps) {
-    if (!m_encoder.Exists() || !m_controller) return ZEL_E_POINTER;
-    if (!m_source.IsSharing() || !AllowsAV1()) return ZEL_S_OK;
+void CKivVideoSourceChannel::DownScalingAv1InsufficientBandWidth(float encoded_fps) {
+    if (!m_encoder.Exists() || !m_controller || !m_source.IsSharing() || !AllowsAV1()) return;
     const uint64_t now = KivNowMs();
     bool on = false;
     m_controller->GetAV1InsufficientBandwidth(&on);
-    if (on && (now - m_downscaled_since < 120000 || encoded_fps < 25)) return ZEL_S_OK;
+    if (on && (now - m_downscaled_since < 120000 || encoded_fps < 25)) return;
     const TopStream top = m_top_stream.Get();
     const bool too_slow = encoded_fps > 0 && encoded_fps < 5 && top.width >= 1280 && top.height >= 720;
     if (too_slow) {
@@ -176,7 +175,7 @@ KivResult CKivVideoSourceChannel::DownScalingAv1InsufficientBandWidth(float enco
         KivLogThis(2, "CKivVideoSourceChannel::DownScalingAv1InsufficientBandWidth, EncoderFps=", encoded_fps,
                    ", picWidth", top.width, ", picHeight", top.height);
     }
-    return m_controller->SetAV1InsufficientBandwidth(too_slow);
+    m_controller->SetAV1InsufficientBandwidth(too_slow);
 }
 
 }  // namespace torva

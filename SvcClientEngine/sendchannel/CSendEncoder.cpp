@@ -46,15 +46,13 @@ KivResult CSendEncoder::SetStrategy(KivVideoStrategy strategy) {
     return SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &strategy);
 }
 
-KivResult CSendEncoder::BuildDataFlow() {
+void CSendEncoder::BuildDataFlow() {
     const uint32_t kind = m_source.config_kind;
     if (kind == 26 || kind == kKivRelayedUnit) {
         KivLogThis(2, "CKivVideoSourceChannel::BuildDataFlow for encoded input ", kind);
-        return ZEL_S_OK;
+    } else if (m_encoder) {
+        m_encoder->SetDataSink(m_data_sink);
     }
-    if (!m_encoder) return ZEL_E_POINTER;
-    m_encoder->SetDataSink(m_data_sink);
-    return ZEL_S_OK;
 }
 
 KivResult CSendEncoder::CreateEncoder(bool av1_simulcast) {
@@ -72,7 +70,8 @@ KivResult CSendEncoder::CreateEncoder(bool av1_simulcast) {
                ", bEnableAV1ForSimul = ", av1_simulcast);
     if (!m_encoder) return ZEL_E_OUTOFMEMORY;
     ReapplyEncoderParams();
-    return BuildDataFlow();
+    BuildDataFlow();
+    return ZEL_S_OK;
 }
 
 void CSendEncoder::ReapplyEncoderParams() {

@@ -42,8 +42,7 @@ public:
         KivVideoStrategies strategies{};
     };
 
-    CSendEncoder(const KivSourceSettings& source, IKivEncoderSink& sink, CEncoderRequests& requests)
-        : m_source(source), m_sink(sink), m_requests(requests) {}
+    CSendEncoder(const KivSourceSettings& source, IKivEncoderSink& sink) : m_source(source), m_sink(sink) {}
     CSendEncoder(const CSendEncoder&) = delete;
     CSendEncoder& operator=(const CSendEncoder&) = delete;
 
@@ -67,7 +66,7 @@ public:
     KivResult SetOption(KivEncoderOption option, const void* value);
     KivResult SetStrategy(KivVideoStrategy strategy);
     void SetDataSink(IKivDataSink* sink) { m_data_sink = sink; }  // for every encoder
-    KivResult BuildDataFlow();
+    void BuildDataFlow();
     KivResult CreateEncoder(bool av1_simulcast);
     // Everything kept, and the record.
     void ReapplyEncoderParams();
@@ -87,7 +86,6 @@ public:
 private:
     const KivSourceSettings& m_source;
     IKivEncoderSink& m_sink;
-    CEncoderRequests& m_requests;
     CEncoderLock m_lock;
     KivPtr<IKivEncoder> m_encoder;
     KivPtr<IKivEncoder> m_made;  // reports to this channel, also while the host has another one in its place

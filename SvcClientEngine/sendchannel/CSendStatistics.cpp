@@ -41,8 +41,7 @@ void CSendStatistics::Add(Window& window, uint32_t bytes, uint64_t now, bool fir
     if (!first || first_counts) window.bytes += bytes;
 }
 
-void CSendStatistics::OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRequests& requests,
-                                      bool encoder_is_new, int32_t streams) {
+void CSendStatistics::OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRequests& requests) {
     const uint32_t index = info.stream_index;
     if (index >= kMaxEncodeStreams) return;
     const uint64_t now = KivNowMs();
@@ -125,7 +124,6 @@ void CSendStatistics::OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRe
     }
     if (info.nTotalLen != 0 && info.vcl && key_frame) {
         requests.OnKeyFrameCoded(static_cast<int32_t>(index), info.time_stamp * 90);
-        if (encoder_is_new) requests.SetReasons(streams, KIV_KEY_FRAME_UNKNOWN);
         if (reason >= 0) requests.SetReason(static_cast<int32_t>(index), reason);
     }
     if (first) {

@@ -79,8 +79,7 @@ public:
 
     uint32_t OnDelivered();  // the count
     uint32_t OnInput();      // the same, of pictures that reached the worker
-    void OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRequests& requests, bool encoder_is_new,
-                         int32_t streams);
+    void OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRequests& requests);
     void OnFramePassed();  // coded by the host
     void OnKeyFrame(uint32_t stream, uint32_t length, CEncoderRequests& requests);
     // A request that was taken for these streams; `stream` -1: for all.

@@ -85,7 +85,15 @@ TEST_F(AV1StreamsTest, SimulcastNeedsItsToggleAndEveryReceiver) {
     EXPECT_EQ(record.max_bitrate[1], 12000000);
     EXPECT_EQ(record.vids[1].aVidArray[0], 2);
 
+    KivVideoEncCapability slow = large;
+    slow.MaxDecodeRate = 1920 * 1080 * 30 - 1;
+    ASSERT_EQ(Subscribe({small, slow}), ZEL_S_OK);
+    EXPECT_EQ(Record().encode_width[1], 1280);
+    EXPECT_EQ(Record().mode_idx[1], 4);
+
     ASSERT_EQ(Subscribe({small, Receiver(40, 20000000, {2})}), ZEL_S_OK);
+    EXPECT_EQ(Record().codec_array[0], KIV_CODEC_H264);
+    ASSERT_EQ(Subscribe({WithSize(small, 160, 90), large}), ZEL_S_OK);  // less than AV1 is made for
     EXPECT_EQ(Record().codec_array[0], KIV_CODEC_H264);
 
     controller->UpdateAV1Stat(false);
@@ -150,8 +158,10 @@ TEST_F(AV1StreamsTest, HighFrameRateScreensTurnTheirLargestStream) {
     ASSERT_EQ(Subscribe({large}), ZEL_S_OK);
     EXPECT_EQ(Record().encode_width[0], 1280);
     controller->Enable1080p(false);
-    controller->SetAV1InsufficientBandwidth(true);
     SetUplink(250000);
+    EXPECT_EQ(Record().encode_width[0], 1280);
+    controller->SetAV1InsufficientBandwidth(true);
+    controller->UpdateAV1Stat(true);
     EXPECT_EQ(Record().encode_width[0], 852);
     EXPECT_EQ(Record().encode_height[0], 480);
     EXPECT_EQ(Record().uLevel[0], 5);

@@ -129,6 +129,11 @@ TEST_F(CameraStreamsTest, HostMachineAndCameraCapTheSize) {
              {[](auto& c) { c.SetMeetingVideoQuality(100); }, 1080, 5, 0},
              {[](auto& c) { c.SetDynamicPerformance(2); }, 360, 2, 3},
              {[](auto& c) {
+                  c.Enable1080p(false);
+                  c.SetDynamicPerformance(5);  // what it is already
+              },
+              720, 5, 5},
+             {[](auto& c) {
                   const KivCameraCapability format{zel::ZelI420, 1280, 720, 5, 30};
                   KivCameraCapability chosen;
                   c.SetCaptureCameraCapability(1, &format);
@@ -377,6 +382,9 @@ TEST_F(CameraStreamsTest, HighFrameRateScreensStayReadable) {
     uint32_t fps = 0;
     controller->GetMaxOutputFps(&fps);
     EXPECT_EQ(fps, 30);
+    controller->EnableHighFidelityHfps(true);
+    ASSERT_EQ(Subscribe({Receiver(10, 3000000, {1}), Receiver(40, 20000000, {2})}), ZEL_S_OK);
+    EXPECT_EQ(Record().max_bitrate[1], 11999999);
     SetUplink(60000);
     record = Record();
     ASSERT_EQ(record.mode_num, 1);

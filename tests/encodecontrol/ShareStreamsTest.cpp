@@ -12,8 +12,9 @@ class ShareStreamsTest : public ControllerTest {
 protected:
     ShareStreamsTest() { controller->SetSourceType(KIV_SOURCE_SHARE); }
 
-    void UseNewControl() {
-        KivTesting::SetFeatureToggle(220, true);
+    // Either of two toggles asks for it: 220 and 268.
+    void UseNewControl(uint32_t toggle = 220) {
+        KivTesting::SetFeatureToggle(toggle, true);
         ASSERT_EQ(controller->InitZelConfig(1, 2, 0), ZEL_S_OK);
     }
     // No limits but these.
@@ -111,7 +112,7 @@ TEST_F(ShareStreamsTest, APoorUplinkCostsSizeAndFrameRateIfTheHostWants) {
 }
 
 TEST_F(ShareStreamsTest, AV1KeepsToTheReceiversLevel) {
-    UseNewControl();
+    UseNewControl(268);
     controller->UpdateAV1Stat(true);
     KivVideoEncCapability receiver = WithAV1(Receiver(40, 20000000, {5}), 5, 35651584);
     receiver.tier = 1;
@@ -127,6 +128,9 @@ TEST_F(ShareStreamsTest, AV1KeepsToTheReceiversLevel) {
     EXPECT_GT(record.encode_width[0] * record.encode_height[0], 1000000);
     SetSource(KIV_SOURCE_SHARE, 6000, 100);
     EXPECT_EQ(Record().encode_width[0], 5504);
+    receiver.maxHSize = 3000;
+    ASSERT_EQ(Subscribe({receiver}), ZEL_S_OK);
+    EXPECT_EQ(Record().encode_width[0], 3000);
     bool rgb = false;
     controller->GetAV1RGBEncoding(&rgb);
     EXPECT_TRUE(rgb);
@@ -179,6 +183,9 @@ TEST_F(ShareStreamsTest, AV1KeepsTheSizeOfAScreenThatFits) {
     ASSERT_EQ(Subscribe({WithAV1(Receiver(40, 20000000, {5}), 8, 1920 * 1080)}), ZEL_S_OK);
     SetSource(KIV_SOURCE_SHARE, 3840, 2160);
     ExpectSize(1920, 1080);
+    EXPECT_EQ(Record().encode_frame_rate[0], 15);
+    controller->Enable1080p(true);
+    EXPECT_EQ(Record().encode_frame_rate[0], 30);
     controller->SetLegacyLandscape(true);
     ExpectSize(1920, 1080);
 }

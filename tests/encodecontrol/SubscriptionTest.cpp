@@ -106,6 +106,13 @@ TEST_F(SubscriptionTest, ReceiversMustHoldTwoPictures) {
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 480);
 }
 
+TEST_F(SubscriptionTest, WhoTakesHardlyAnyBitsGetsTheSmallestPicture) {
+    ASSERT_EQ(Subscribe({Receiver(31, 100000)}), ZEL_S_OK);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 1280);
+    ASSERT_EQ(Subscribe({Receiver(31, 99999)}), ZEL_S_OK);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 160);
+}
+
 TEST_F(SubscriptionTest, LimitsOfAPortraitPictureAreTurned) {
     ASSERT_EQ(Subscribe({WithSize(Receiver(31, 3000000), 360, 640)}), ZEL_S_OK);
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 640);
@@ -165,8 +172,9 @@ TEST_F(SubscriptionTest, AStreamListsUpTo32Receivers) {
 }
 
 TEST_F(SubscriptionTest, MaximumCapabilityBoundsReceiversOfTheSameLevel) {
-    KivVideoEncCapability maximum = WithSize(Receiver(31, 1000000), 640, 360);
+    KivVideoEncCapability maximum = WithAV1(WithSize(Receiver(31, 1000000), 640, 360), 8, 640 * 360);
     maximum.uMaxMBPS = 40000;
+    maximum.uMaxDPB = 6000;
     ASSERT_EQ(controller->SetMaxEncoderCapability(&maximum), ZEL_S_OK);
     EXPECT_EQ(Record().encode_height[0], 360);
     KivVideoEncCapability receiver = Receiver(31, 5000000);
@@ -176,6 +184,10 @@ TEST_F(SubscriptionTest, MaximumCapabilityBoundsReceiversOfTheSameLevel) {
     EXPECT_EQ(Subscribed().stStream[0].uMaxMBPS, 40000);
     ASSERT_EQ(Subscribe({Receiver(31, 5000000)}), ZEL_S_OK);  // states nothing
     EXPECT_EQ(Subscribed().stStream[0].uMaxMBPS, 40000);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxDPB, 6000);
+    ASSERT_EQ(Subscribe({WithAV1(Receiver(31, 5000000), 8, 921600)}), ZEL_S_OK);
+    EXPECT_EQ(Subscribed().stStream[0].maxPicSize, 640 * 360);
+    EXPECT_EQ(Subscribed().stStream[0].MaxDecodeRate, 640 * 360 * 30);
     ASSERT_EQ(Subscribe({Receiver(32, 5000000)}), ZEL_S_OK);
     EXPECT_EQ(Subscribed().stStream[0].uMaxBitRate, 5000000);
     EXPECT_EQ(Subscribed().stStream[0].uMaxMBPS, 216000);

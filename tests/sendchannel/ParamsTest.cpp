@@ -364,6 +364,29 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
     }
 }
 
+// A started channel whose encoder was taken away, or couldn't be made, makes one with the next change of what
+// decides on the codec.
+TEST_F(ParamsTest, AMissingEncoderIsMadeWithTheNextChange) {
+    SendCall call;
+    ASSERT_EQ(SetViewers(*call.channel, {{7, 320, 180, 300000}}), kOk);
+    ASSERT_EQ(call.channel->StartSend(), kOk);
+    void* encoder = nullptr;
+    ASSERT_EQ(call.channel->GetInterface(KIV_INTERFACE_ENCODER, &encoder), kOk);
+    ASSERT_EQ(call.channel->DetachInterface(KIV_INTERFACE_ENCODER, encoder), kOk);
+    const auto send = [&] {
+        call.Deliver(MakePicture(320, 180, 0), m_time += 33);
+        KivTesting::AdvanceTime(33000);
+        return call.rtp.received[7].size();
+    };
+    EXPECT_EQ(send(), 0u);
+    const uint32_t on = 1, off = 0;
+    ASSERT_EQ(call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0), kOk);
+    EXPECT_EQ(send(), 1u);
+    ASSERT_EQ(call.channel->StopSend(), kOk);
+    ASSERT_EQ(call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &off, nullptr, 0), kOk);
+    EXPECT_EQ(send(), 1u);
+}
+
 // A graphics adapter codes a shared screen only if it is Intel's and its runtime new enough.
 TEST_F(ParamsTest, SharedScreensAskForMoreOfAnAdapter) {
     KivProcessState& state = KivGetProcessState();
@@ -583,6 +606,35 @@ TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
         ASSERT_EQ(channel->GetParams(KIV_VIDEO_ENCODE_PARAM, nullptr, &param, sizeof(param)), kOk);
         EXPECT_EQ(param.mode_num == 0, test.expected && test.source == KIV_SOURCE_VIDEO)
             << test.source << " " << test.takes_av1.size();
+    }
+}
+
+// The machine's load, a host's own wish for shared screens, and somebody who records.
+TEST_F(ParamsTest, AV1CanBeVetoed) {
+    for (const KivVideoSourceType type : {KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS}) {
+        SCOPED_TRACE(type);
+        const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(type);
+        Attach(*channel);
+        ASSERT_EQ(SetViewers(*channel, {{7, 640, 360, 1000000, 30, true}}), kOk);
+        ASSERT_EQ(channel->StartSend(), kOk);
+        bool av1 = false;  // as the encoder was told last
+        const auto set = [&](uint32_t id, uint32_t value) {
+            EXPECT_EQ(channel->SetParams(id, &value, nullptr, 0), kOk);
+            Deliver(*channel);
+            for (const std::string& note : m_encoder->Take()) {
+                if (note.starts_with("26=")) av1 = note == "26=1";
+            }
+            return av1;
+        };
+        EXPECT_TRUE(set(KIV_VIDEO_ENABLE_AV1, 1));
+        EXPECT_FALSE(set(KIV_DPC_DISABLE_AV1, 1));
+        EXPECT_TRUE(set(KIV_DPC_DISABLE_AV1, 0));
+        EXPECT_EQ(set(KIV_SPC_DISABLE_AV1_SHARE, 1), type == KIV_SOURCE_SHARE_HIGH_FPS);
+        EXPECT_TRUE(set(KIV_SPC_DISABLE_AV1_SHARE, 0));
+        KivTesting::SetConfig("LocalRecordStateForAV1", 1, 6);
+        EXPECT_FALSE(set(KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, 1));
+        KivTesting::SetConfig("LocalRecordStateForAV1", 0, 6);
+        EXPECT_TRUE(set(KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, 0));
     }
 }
 

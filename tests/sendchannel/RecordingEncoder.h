@@ -5,21 +5,15 @@
 #include <string>
 #include <vector>
 
-#include "CPnUnknown.h"
-#include "IKivEncoder.h"
+#include "HostEncoder.h"
 #include "KivEncodeParam.h"
 #include "KivEncoderOption.h"
 
 namespace kivtest {
 
-using namespace torva;
-
 // An encoder of the host's that codes nothing and writes down what it is told, in one text a call.
-class RecordingEncoder final : public CPnUnknown<IKivEncoder> {
+class RecordingEncoder final : public HostEncoder {
 public:
-    KivResult Init(const KivEncodeParam*, IKivEncoderSink*) override { return ZEL_S_OK; }
-    KivResult Uninit() override { return ZEL_S_OK; }
-    KivResult GetCodecType(uint32_t*) override { return ZEL_E_NOTIMPL; }
     KivResult SetDataSink(IKivDataSink* to) override {
         sink = to;
         return ZEL_S_OK;
@@ -28,16 +22,10 @@ public:
         record = *param;
         return Note("record");
     }
-    KivResult Reserved9() override { return ZEL_E_NOTIMPL; }
-    KivResult SetStatistics(const KivEncoderStatistics*) override { return ZEL_E_NOTIMPL; }
     KivResult GetStatistics(KivEncoderStatistics*) override { return Note("statistics"); }
     KivResult EncodeFrame(IKivVideoSample*) override {
         Note("picture");
         return result;
-    }
-    KivResult GetPauseFrame(const KivVideoFormat*, const uint8_t*, int32_t, const uint8_t**,
-                            uint32_t*) override {
-        return ZEL_E_NOTIMPL;
     }
     KivResult EncodeKeyFrame(uint32_t, int32_t layer) override {
         return Note("key frame " + std::to_string(layer));
@@ -51,7 +39,6 @@ public:
     KivResult SetOption(uint32_t option, const void* value) override {
         return Note(std::to_string(option) + "=" + Read(option, value));
     }
-    KivResult GetOption(uint32_t, void*) override { return ZEL_E_NOTIMPL; }
     KivResult NotifyDataDropped(uint32_t frame_idc, uint32_t priority, uint32_t size, uint32_t extra) override {
         return Note("dropped " + std::to_string(frame_idc) + " " + std::to_string(priority) + " " +
                     std::to_string(size) + " " + std::to_string(extra));

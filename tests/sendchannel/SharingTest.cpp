@@ -97,15 +97,59 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
     }
 }
 
+// A host that shares its screen, page after page or a film, and writes down what it hears of the content.
+class ScreenHost {
+public:
+    explicit ScreenHost(int width = 640) : m_width(width) {
+        KivTesting::SetTime(m_now * 1000);
+        const auto side = static_cast<uint32_t>(width);
+        EXPECT_EQ(SetViewers(*call.channel, {{1, side, side * 9 / 16, 1000000, 15}}), ZEL_S_OK);
+    }
+    void Set(KivChannelParam param, uint32_t value) {
+        EXPECT_EQ(call.channel->SetParams(param, &value, nullptr, 0), ZEL_S_OK);
+    }
+    void Wait(uint32_t ms) {
+        m_now += ms;
+        KivTesting::AdvanceTime(ms * 1000);
+    }
+    // When the host was told so, in milliseconds from now; none: it wasn't.
+    std::optional<uint64_t> Share(bool film, uint32_t ms, const std::string& told = "") {
+        std::optional<uint64_t> after;
+        const int height = m_width * 9 / 16;
+        call.notices.Take();
+        told_count = 0;
+        for (const uint64_t begin = m_now; m_now < begin + ms; ++m_time) {
+            call.Deliver(
+                film ? MakePicture(m_width, height, m_time * 3) : MakePage(m_width, height, m_time / 10),
+                m_now);
+            Wait(100);
+            for (const std::string& note : call.notices.Take()) {
+                if (!note.starts_with("content")) continue;
+                ++told_count;
+                last_told = note;
+                if (note == told && !after) after = m_now - 100 - begin;
+            }
+        }
+        return after;
+    }
+    uint64_t GetTime() const { return m_now; }
+
+    SendCall call{KIV_SOURCE_SHARE};
+    std::string last_told;
+    int told_count = 0;  // since it last began to share
+
+private:
+    const int m_width;
+    uint64_t m_now = 50000;
+    int m_time = 0;
+};
+
 // What a shared screen shows is said by the detector, by the host's preference or, while nothing is detected,
 // by the host. The host hears who said it, and the viewers' pictures begin anew.
 TEST(Sharing, SettlesWhatItShows) {
     const KivTestScope scope;
-    uint64_t now = 50000;
-    KivTesting::SetTime(now * 1000);
-    SendCall call(KIV_SOURCE_SHARE);
-    ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 1000000, 15}}), ZEL_S_OK);
-    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    ScreenHost host(320);
+    ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
     const struct {
         KivChannelParam param;
         uint32_t value;
@@ -125,82 +169,29 @@ TEST(Sharing, SettlesWhatItShows) {
         // Text to begin with; the film is noticed at once, but the next change must wait.
         {KIV_VIDEO_CONTENT_DETECT, 1, true, "content 2 2", 2, 2, 5000},
     };
-    int time = 0;
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
-        call.notices.Take();
-        ASSERT_EQ(call.channel->SetParams(step.param, &step.value, nullptr, 0), ZEL_S_OK);
-        const uint64_t begin = now;
-        std::optional<uint64_t> told_after;
-        std::string last_told;
-        for (; now < begin + 9000; now += 100, ++time) {
-            call.Deliver(step.film ? MakePicture(320, 180, time * 3) : MakePage(320, 180, time / 10), now);
-            KivTesting::AdvanceTime(100000);
-            for (const std::string& note : call.notices.Take()) {
-                if (!note.starts_with("content")) continue;
-                last_told = note;
-                if (note == step.told && !told_after) told_after = now - begin;
-            }
-        }
-        EXPECT_EQ(last_told, step.told);
+        const uint64_t begin = host.GetTime();
+        host.last_told.clear();
+        host.Set(step.param, step.value);
+        const std::optional<uint64_t> told_after = host.Share(step.film, 9000, step.told);
+        EXPECT_EQ(host.last_told, step.told);
         // Seven pictures in a row every three seconds.
         EXPECT_LT(told_after.value_or(*step.told ? 9000 : 0), step.earliest + 4000);
         EXPECT_GE(told_after.value_or(0), step.earliest);
         EXPECT_EQ(KivTesting::GetConfig("VideoContentDetectionTypeSwitch", 6).ToUint64(), step.type);
-        const auto& pictures = call.rtp.received[1];
+        const auto& pictures = host.call.rtp.received[1];
         EXPECT_EQ(std::ranges::count_if(
                       pictures, [&](const auto& it) { return it.key_picture && it.time_stamp >= begin; }),
                   step.key_frames);
     }
 
     // The next share is judged by its own pictures alone.
-    call.channel->StopSend();
-    call.notices.Take();
-    now += 2000;  // whatever is seen now holds at once
-    KivTesting::AdvanceTime(2000000);
-    call.channel->StartSend();
-    for (const uint64_t end = now + 3000; now < end; now += 100) {
-        call.Deliver(MakePage(320, 180, 0), now);
-        KivTesting::AdvanceTime(100000);
-    }
-    EXPECT_EQ(call.notices.Count("content 2"), 0);
+    host.call.channel->StopSend();
+    host.Wait(2000);  // whatever is seen now holds at once
+    host.call.channel->StartSend();
+    EXPECT_EQ(host.Share(false, 3000, "content 2 2"), std::nullopt);
 }
-
-// A host that shares its screen, page after page or a film, and writes down what it hears of the content.
-class ScreenHost {
-public:
-    ScreenHost() {
-        KivTesting::SetTime(m_now * 1000);
-        EXPECT_EQ(SetViewers(*call.channel, {{1, 640, 360, 1000000, 15}}), ZEL_S_OK);
-    }
-    void Set(KivChannelParam param, uint32_t value) {
-        EXPECT_EQ(call.channel->SetParams(param, &value, nullptr, 0), ZEL_S_OK);
-    }
-    // When the host was told so, in milliseconds from now; none: it wasn't.
-    std::optional<uint64_t> Share(bool film, uint32_t ms, const std::string& told = "") {
-        std::optional<uint64_t> after;
-        call.notices.Take();
-        for (const uint64_t begin = m_now; m_now < begin + ms; m_now += 100, ++m_time) {
-            call.Deliver(film ? MakePicture(640, 360, m_time * 3) : MakePage(640, 360, m_time / 10), m_now);
-            KivTesting::AdvanceTime(100000);
-            for (const std::string& note : call.notices.Take()) {
-                if (!note.starts_with("content")) continue;
-                ++told_count;
-                last_told = note;
-                if (note == told && !after) after = m_now - begin;
-            }
-        }
-        return after;
-    }
-
-    SendCall call{KIV_SOURCE_SHARE};
-    std::string last_told;
-    int told_count = 0;
-
-private:
-    uint64_t m_now = 50000;
-    int m_time = 0;
-};
 
 struct ModelsCase {
     const char* name;
@@ -241,7 +232,6 @@ TEST_P(ModelsTest, TellWhatItShows) {
     host.Share(true, 7000);
     EXPECT_EQ(host.last_told.substr(0, 9), "content 1");
     host.Set(KIV_CHANGE_SHARING_CONTENT_TYPE_PREFERRED, 0);
-    host.told_count = 0;
     host.Share(false, 5000);
     EXPECT_TRUE(host.told_count == 0 || !thresholds);
     EXPECT_TRUE(host.Share(true, 7000, "content 2 1"));
@@ -431,12 +421,20 @@ TEST(Sharing, OutlinesWhereThingsHappen) {
         outlined += std::count(row, row + view.width, 255) > 6;
     }));
     host.call.channel->AppendVideoDeliverer(preview.Get());
-    host.Set(KIV_CONTENT_ROI_DETECT_BY_AI, 1);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIContentRoIDetect, true);
+    ASSERT_EQ(host.call.channel->InitCallID(7), ZEL_S_OK);
     ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
     const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
     KivPtr<IKivVideoSample> sample;
     Picture screen;
     for (int i = 0; i < 120; ++i) {
+        if (i == 100) {  // the host may switch it off for a while
+            EXPECT_GT(std::exchange(outlined, 0), 10u);
+            host.Set(KIV_CONTENT_ROI_DETECT_BY_AI, 0);
+        } else if (i == 110) {
+            EXPECT_EQ(outlined, 0u);
+            host.Set(KIV_CONTENT_ROI_DETECT_BY_AI, 1);
+        }
         screen = MakePage(640, 360, 1);
         const Picture film = MakePicture(640, 360, i * 3);
         for (int y = 40; y < 240; ++y)
@@ -445,7 +443,7 @@ TEST(Sharing, OutlinesWhereThingsHappen) {
         host.call.channel->DeliverImage(sample.Get());
         KivTesting::AdvanceTime(100000);
     }
-    EXPECT_GT(outlined, 10u);
+    EXPECT_EQ(outlined, 10u);
     const KivPictureView view = KivViewSample(sample.Get());
     Picture after(640, 360);
     after.CopyFrom(view.planes, static_cast<int>(view.strides[0]), static_cast<int>(view.strides[1]));

@@ -280,7 +280,6 @@ TEST_F(ThreadsTest, TheLastReferenceMayGoUnderALockThatANoticeWaitsFor) {
     EXPECT_TRUE(Comes([&] { return host.call.rtp.references == 0; }));
 }
 
-// Its owner is told that it has no thread. If he goes on, it works on the producers'.
 // A host may keep the channel's encoder, and have put another one in its place.
 TEST_F(ThreadsTest, AnEncoderThatIsKeptOutlivesItsChannel) {
     for (const bool replaced : {false, true}) {
@@ -300,6 +299,7 @@ TEST_F(ThreadsTest, AnEncoderThatIsKeptOutlivesItsChannel) {
     }
 }
 
+// Its owner is told that it has no thread. If he goes on, it works on the producers'.
 TEST_F(ThreadsTest, AChannelWithoutItsThreadIsOfUse) {
     KivPtr<CKivVideoSourceChannel> channel(new CKivVideoSourceChannel(1000));
     KivTesting::FailNext("AKoThread::Create", ZEL_E_OUTOFMEMORY);

@@ -155,6 +155,27 @@ TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
     }
 }
 
+// Where pictures come too slowly, and the line is poor too, they are made smaller.
+TEST_F(CodecChange, ASlowScreenGetsSmaller) {
+    SendCall call(KIV_SOURCE_SHARE_HIGH_FPS);
+    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
+    Watch(call, {{1080}});
+    SetUplink(*call.channel, 250000);
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    const auto see = [&] {  // as a viewer who has just come
+        m_decoders.clear();
+        call.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
+        return See(call);
+    };
+    EXPECT_EQ(see(), "a720 ");
+    for (int i = 0; i < 12; ++i) {
+        Deliver(call, 1);
+        m_now += 1000;
+        KivTesting::AdvanceTime(1000000);
+    }
+    EXPECT_EQ(see(), "a480 ");
+}
+
 // The encoder's library may be missing or broken on this machine.
 TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     SendCall call(KIV_SOURCE_SHARE);
