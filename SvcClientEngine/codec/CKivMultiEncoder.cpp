@@ -1,5 +1,8 @@
 #include "CKivMultiEncoder.h"
 
+#include "CKivAV1Encoder.h"
+#include "CKivH264SvcEncoder.h"
+#include "CreateKivHWEncoder.h"
 #include "KivEncoderOption.h"
 #include "KivSpeaker.h"
 
@@ -53,7 +56,8 @@ void CopySettings(const KivEncodeParam& from, KivEncodeParam& to) {
 IKivEncoder* CreateKivMultiEncoder(const KivEncodeParam* param, IKivEncoderSink* sink,
                                    const CKivEncoderCreateParam* create_param) {
     if (!create_param) return nullptr;
-    KivPtr<IKivEncoder> encoder(new CKivMultiEncoder(*create_param));
+    KivPtr<IKivEncoder> encoder(
+        new CKivMultiEncoder(*create_param, {CreateKivH264Encoder, CreateKivAV1Encoder, CreateKivHWEncoder}));
     return encoder->Init(param, sink) == ZEL_S_OK ? encoder.Detach() : nullptr;
 }
 
@@ -103,7 +107,7 @@ std::optional<CKivMultiEncoder::Stream> CKivMultiEncoder::GetStream(const KivEnc
 }
 
 bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
-    if (maker) coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
+    coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
     if (!coder.encoder) return false;
     coder.stream = GetStream(coder.param);
     if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);

@@ -8,7 +8,6 @@
 #include "CKivKeptOptions.h"
 #include "CKivVideoEncoder.h"
 #include "KivEncodeParam.h"
-#include "KivEncoderMakers.h"
 
 namespace torva {
 
@@ -16,14 +15,21 @@ namespace torva {
 IKivEncoder* CreateKivMultiEncoder(const KivEncodeParam* param, IKivEncoderSink* sink,
                                    const CKivEncoderCreateParam* create_param);
 
+// Makes an initialised encoder with one reference for the caller, or null.
+using KivEncoderMaker = IKivEncoder* (*)(const KivEncodeParam* param, IKivEncoderSink* sink);
+struct KivEncoderMakers {
+    KivEncoderMaker h264;
+    KivEncoderMaker av1;
+    KivEncoderMaker hardware;
+};
+
 // One encoder to its owner, several inside: an AV1 encoder for each AV1 stream, an H.264 encoder for each other
 // one, a hardware encoder for the top stream where there is one. Each delivers to the sinks for itself.
 //
 // It takes no lock: its owner serialises all calls.
 class CKivMultiEncoder : public CKivVideoEncoder {
 public:
-    explicit CKivMultiEncoder(const CKivEncoderCreateParam& create_param,
-                              const KivEncoderMakers& makers = kKivEncoderMakers);
+    CKivMultiEncoder(const CKivEncoderCreateParam& create_param, const KivEncoderMakers& makers);
 
     KivResult Init(const KivEncodeParam* param, IKivEncoderSink* sink) override;
     KivResult Uninit() override;

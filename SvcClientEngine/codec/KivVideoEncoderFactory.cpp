@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "CKivAV1Encoder.h"
+#include "CKivH264SvcEncoder.h"
 #include "CKivMultiEncoder.h"
+#include "CreateKivHWEncoder.h"
 #include "KivEncodeParam.h"
-#include "KivLog.h"
 #include "KivProcessState.h"
 
 namespace torva {
@@ -16,10 +18,6 @@ bool IsH264(uint32_t codec_type) {
     return codec_type == KIV_CODEC_H264 || codec_type == KIV_CODEC_H264_SCALABLE;
 }
 
-IKivEncoder* Make(KivEncoderMaker maker, const KivEncodeParam* param, IKivEncoderSink* sink) {
-    return maker ? maker(param, sink) : nullptr;
-}
-
 const void* Address(const void* object) {
     return object;
 }
@@ -29,10 +27,6 @@ const void* Address(const void* object) {
 KivVideoEncoderFactory* KivVideoEncoderFactory::GetInstance() {
     static KivVideoEncoderFactory factory;
     return &factory;
-}
-
-bool KivVideoEncoderFactory::MakesAV1() const {
-    return kKivEncoderMakers.av1 != nullptr;
 }
 
 bool KivVideoEncoderFactory::MakesHardwareEncoders() const {
@@ -91,8 +85,8 @@ IKivEncoder* KivVideoEncoderFactory::CreateVideoEncoder(const KivEncodeParam* pa
 IKivEncoder* KivVideoEncoderFactory::CreateSoftwareEncoder(const KivEncodeParam* param, IKivEncoderSink* sink) {
     if (!param) return nullptr;
     const uint32_t codec_type = param->codec_array[0];
-    if (IsH264(codec_type)) return Make(kKivEncoderMakers.h264, param, sink);
-    if (codec_type == KIV_CODEC_AV1) return Make(kKivEncoderMakers.av1, param, sink);
+    if (IsH264(codec_type)) return CreateKivH264Encoder(param, sink);
+    if (codec_type == KIV_CODEC_AV1) return CreateKivAV1Encoder(param, sink);
     KivLogThis(1, "KivVideoEncoderFactory::CreateSoftwareEncoder can't support the codec type - ", codec_type);
     return nullptr;
 }
@@ -101,7 +95,7 @@ IKivEncoder* KivVideoEncoderFactory::CreateHardwareEncoder(const KivEncodeParam*
     if (!param) return nullptr;
     const uint32_t codec_type = param->codec_array[0];
     KivLog(2, "KivVideoEncoderFactory::CreateHardwareEncoder codec_array[0] = ", codec_type);
-    if (IsH264(codec_type)) return Make(kKivEncoderMakers.hardware, param, sink);
+    if (IsH264(codec_type)) return CreateKivHWEncoder(param, sink);
     KivLogThis(1, "KivVideoEncoderFactory::CreateHardwareEncoder can't support the codec type - ", codec_type);
     return nullptr;
 }

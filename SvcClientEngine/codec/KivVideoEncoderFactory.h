@@ -17,7 +17,6 @@ class KivVideoEncoderFactory {
 public:
     static KivVideoEncoderFactory* GetInstance();
 
-    bool MakesAV1() const;               // whether this build has such encoders at all
     bool MakesHardwareEncoders() const;  // whether start-up found a graphics adapter's runtime
 
     // The encoder is initialised and has one reference for the caller; null when none could be made.

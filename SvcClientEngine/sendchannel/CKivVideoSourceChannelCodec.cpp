@@ -46,7 +46,7 @@ void CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
 }
 
 bool CKivVideoSourceChannel::MakesAV1() const {
-    return KivVideoEncoderFactory::GetInstance()->MakesAV1() && !m_source.av1_missing;
+    return !m_source.av1_missing;
 }
 
 bool CKivVideoSourceChannel::AllowsAV1() const {

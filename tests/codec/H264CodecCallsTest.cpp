@@ -180,10 +180,12 @@ TEST_F(H264CodecCalls, TellWhatDependsOnAPicture) {
 // Every ten seconds the codec says how many pictures it can keep up with, and what it measured.
 TEST_F(H264CodecCalls, TakeItsWishesAndMeasurements) {
     const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}, {480, 270, 600000}}), m_owner);
-    const uint8_t on = 1;
+    const uint8_t on = 1, off = 0;
     const KivVideoStrategy adaptive_resolution{6, 1};
     encoder->SetOption(ENCODER_CONFIG_ENABLE_ADAPTIVE_FPS_ADJUSTMENT, &on);
+    encoder->SetOption(ENCODER_CONFIG_DISABLE_QSTAR, &on);  // which only suspends the strategy
     encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &adaptive_resolution);
+    encoder->SetOption(ENCODER_CONFIG_DISABLE_QSTAR, &off);
     m_codec.suggestions[0] = {1, 21, 0, {5, 6}};
     m_codec.suggestions[1] = {1, 22, 0, {7, 8}};
     Bytes unit = {0, 0, 0, 1, 0x41};
@@ -201,6 +203,17 @@ TEST_F(H264CodecCalls, TakeItsWishesAndMeasurements) {
     for (const int time : {302, 303}) Encode(*encoder, picture, time);
     EXPECT_EQ(m_codec.param.frame_rate, 22);
     EXPECT_EQ(m_owner.streams[1].back().last.suggested_fps, 22u);
+}
+
+TEST_F(H264CodecCalls, FollowTheCamerasFrameRate) {
+    const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
+    const Picture picture = MakePicture(320, 180, 0);
+    int time = 0;
+    for (const int step : {3, 1, 2}) {  // of a camera at 10 Hz, at 30 and at 15
+        for (int i = 0; i < 110; ++i) Encode(*encoder, picture, time += step);
+        EXPECT_NEAR(m_codec.param.frame_rate, 30. / step, 1);
+        EXPECT_NEAR(m_owner.capture_frame_rate, 30. / step, 1);
+    }
 }
 
 TEST_F(H264CodecCalls, JoinThePauseFrame) {

@@ -63,6 +63,9 @@ TEST_F(H264Decoder, GivesPicturesInTheWantedType) {
             sample->GetVideoFormat(&format);
             EXPECT_EQ(format.video_type, type);
             EXPECT_EQ(format.timestamp, unit.time_stamp);
+            KivSampleExtInfo info{};
+            sample->GetExtInfo(&info);
+            EXPECT_EQ(info.key_picture, 1);
             EXPECT_NEAR(ReadPoint(sample, 50, 100), is_rgb(type) ? (luma - 16) * 255 / 219 : luma, 2) << type;
             seen |= 1u << type;
         };

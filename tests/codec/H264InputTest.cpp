@@ -101,15 +101,22 @@ TEST_F(H264Input, TakesPlanarRGBAndRefusesWhatHasNoPlanes) {
 
 TEST_F(H264Input, TellsHowMuchOfThePictureIsOfInterest) {
     const uint8_t on = 1;
-    const KivRect rects[] = {{100, 50, 640, 360}, {0, 0, 128, 72}};
     const Picture picture = MakePicture(1280, 720, 0);
-    for (const auto& sample : {MakeSample(*m_allocator, picture, TimeOf(0)), MakeNV12(picture, 0)}) {
+    struct Case {
+        KivPtr<IKivVideoSample> sample;
+        KivRect rects[2];
+        uint32_t percent;
+    };
+    for (const auto& [sample, rects, percent] :
+         {Case{MakeSample(*m_allocator, picture, TimeOf(0)), {{100, 50, 640, 360}, {0, 0, 128, 72}}, 26},
+          {MakeNV12(picture, 0), {{100, 50, 640, 360}, {0, 0, 128, 72}}, 26},
+          {MakeNV12(picture, 0), {{100, 50, 16, 16}, {0, 0, 16, 16}}, 1}}) {
         const auto encoder = MakeEncoder(MakeRecord({{640, 360, 900000}}), m_owner);
         encoder->SetOption(ENCODER_CONFIG_DOWNSAMPLING, &on);
         sample->SetRectListA(rects, 2, 7);
         sample->SetUserFlag(1);
         encoder->EncodeFrame(sample.Get());
-        EXPECT_EQ(std::exchange(m_owner.streams[0].back().last.roi_area_percent, 0u), 26u);
+        EXPECT_EQ(std::exchange(m_owner.streams[0].back().last.roi_area_percent, 0u), percent);
     }
 }
 
@@ -193,6 +200,9 @@ TEST_F(H264Input, GivesAPauseFrameThatStandsAlone) {
     EXPECT_EQ(m_owner.streams[0].size(), 3u);
     Run(*encoder, 1);
     EXPECT_EQ(m_owner.streams[0].back().frame_type, KIV_FRAME_IDR);
+    const KivEncodeParam nothing{};
+    encoder->SetEncodeParam(&nothing);
+    EXPECT_EQ(get_pause(&format, pause.data.size()), ZEL_E_FAIL);
 }
 
 TEST_F(H264Input, KeepsTheFrameRateButLetsKeyFramesPass) {

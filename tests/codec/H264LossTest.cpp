@@ -60,6 +60,8 @@ TEST_F(H264Loss, AsksForAKeyFrameUntilOneArrives) {
             const size_t missing = std::ranges::count(c.told, ' ') + (c.picture == 0 ? 15 : 0);
             EXPECT_EQ(shown.pictures.size(), stream.size() - missing);
             EXPECT_FALSE(shown.pictures.back().with_errors);
+            EXPECT_EQ(shown.concealed,
+                      std::ranges::count(shown.pictures, true, &DecoderOwner::Shown::with_errors));
             const std::string log = KivTesting::TakeLog();
             const bool damaged = c.told.find_first_of("Kd") != std::string::npos;
             const auto count = [&](std::string_view text) {

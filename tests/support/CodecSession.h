@@ -171,6 +171,10 @@ public:
         ++key_frames_lost;
         return ZEL_S_OK;
     }
+    KivResult OnErrorConcealment() override {
+        ++concealed;
+        return ZEL_S_OK;
+    }
     KivResult OnDataNotSupported() override {
         ++not_supported;
         return ZEL_S_OK;
@@ -210,6 +214,7 @@ public:
     KivColorDescription colors{};
     std::function<void(uint32_t* width, uint32_t* height, VPPictureInfo* larger)> enlarge;
     int key_frames_lost = 0;
+    int concealed = 0;  // pictures with errors
     int not_supported = 0;
     std::string contents;  // as they changed
 };

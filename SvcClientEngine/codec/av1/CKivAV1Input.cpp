@@ -33,19 +33,8 @@ KivRect PlaceIn(KivPictureSize size, KivPictureSize picture) {
 CKivAV1Input::CKivAV1Input(KivPtr<IKivVideoSampleAllocator> pool, void* owner)
     : m_owner(owner),
       m_fitter(std::move(pool), {kAV1BlockWidth, kAV1BlockHeight}),
-      m_pVideoProcess(KivCreateVideoProcess(owner)) {
-    if (!m_pVideoProcess) {
-        KivLog(2, "CKivAV1Encoder::initVP(), CreateVideoProcess failed");
-        return;
-    }
-    constexpr uint32_t on = 1;
-    m_pVideoProcess->Init(VP_METHOD_SCALE, nullptr, 0);
-    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_KEEP_MEMORY, &on);
-    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_LANCZOS, &on);
-}
-
-CKivAV1Input::~CKivAV1Input() {
-    if (m_pVideoProcess) m_pVideoProcess->Uninit(VP_METHOD_SCALE);
+      m_pScaler(KivCreateScaler(owner)) {
+    if (!m_pScaler) KivLog(2, "CKivAV1Encoder::initVP(), CreateVideoProcess failed");
 }
 
 KivResult CKivAV1Input::Prepare(IKivVideoSample* sample, const Target& target, KivPtr<IKivVideoSample>& out) {
@@ -113,7 +102,7 @@ KivResult CKivAV1Input::Convert(IKivVideoSample* sample, uint32_t video_type, bo
 }
 
 KivResult CKivAV1Input::Resample(IKivVideoSample* sample, KivPictureSize size, KivPtr<IKivVideoSample>& out) {
-    if (!m_pVideoProcess) {
+    if (!m_pScaler) {
         KivLogEvery(30, 0, "CKivAV1Encoder::Resample m_pVideoProcess is null");
         return ZEL_E_FAIL;
     }
@@ -121,7 +110,7 @@ KivResult CKivAV1Input::Resample(IKivVideoSample* sample, KivPictureSize size, K
     const KivPictureView picture = KivCutToEven(KivViewSample(sample));
     if (picture.width == 0 || picture.height == 0) return ZEL_E_FAIL;
     const KivRect place = PlaceIn(size, {picture.width, picture.height});
-    const KivResult result = m_fitter.Scale(sample, size, *m_pVideoProcess, out.Out(), &place);
+    const KivResult result = m_fitter.Scale(sample, size, *m_pScaler, out.Out(), &place);
     if (result == ZEL_S_OK || result == ZEL_E_OUTOFMEMORY) return result;
     KivLogEvery(30, 0, "CKivAV1Encoder::Resample Process failed");
     return ZEL_E_FAIL;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CKivPictureFitter.h"
-#include "KivVideoProcess.h"
+#include "KivScaler.h"
 
 namespace torva {
 
@@ -10,7 +10,6 @@ class CKivAV1Input {
 public:
     // The owner is who speaks in log lines.
     CKivAV1Input(KivPtr<IKivVideoSampleAllocator> pool, void* owner);
-    ~CKivAV1Input();
 
     struct Target {
         KivPictureSize stream;  // the largest that is coded
@@ -27,7 +26,7 @@ private:
 
     void* const m_owner;
     CKivPictureFitter m_fitter;
-    KivVideoProcessPtr m_pVideoProcess;  // scales; null: nothing can be scaled
+    const KivScalerPtr m_pScaler;  // null: nothing can be scaled
 };
 
 }  // namespace torva

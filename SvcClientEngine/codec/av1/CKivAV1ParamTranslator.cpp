@@ -1,7 +1,8 @@
 #include "CKivAV1ParamTranslator.h"
 
 #include <algorithm>
-#include <utility>
+
+#include "KivTurnStreams.h"
 
 namespace torva {
 namespace {
@@ -32,7 +33,7 @@ void CKivAV1ParamTranslator::Translate(const KivAV1Source& source, const KivAV1O
                                        const KivVideoStrategies& strategies, AV1ParamBlock& params) {
     const int32_t source_type = options.m_SourceInfo.nType;
     m_Fitted = m_Record;
-    FitOrientation(source);
+    KivTurnStreams(m_Fitted, {source.width, source.height});
 
     const bool sharp = IsShared(source_type) || source_type == KIV_SOURCE_AVATAR;
     params.content_detection_level = sharp ? 3 : 0;
@@ -58,16 +59,6 @@ void CKivAV1ParamTranslator::Translate(const KivAV1Source& source, const KivAV1O
         params.target_bitrate[1] = static_cast<uint32_t>(int64_t{10 - base_share} * m_bitrate / 10);
     }
     params.target_bitrate[0] = Bitrate() - params.target_bitrate[1];
-}
-
-// Turns the streams to portrait or landscape, as the picture is. A square one turns them.
-void CKivAV1ParamTranslator::FitOrientation(const KivAV1Source& source) {
-    const uint32_t width = m_Fitted.encode_width[0];
-    const uint32_t height = m_Fitted.encode_height[0];
-    if ((source.width > source.height && width > height) || (source.width < source.height && width < height))
-        return;
-    for (int32_t i = 0; i < m_Fitted.mode_num; ++i)
-        std::swap(m_Fitted.encode_width[i], m_Fitted.encode_height[i]);
 }
 
 uint32_t CKivAV1ParamTranslator::GetSpeedSetting(const KivAV1Options& options) const {

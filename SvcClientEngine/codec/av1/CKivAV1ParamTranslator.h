@@ -35,7 +35,6 @@ public:
     uint32_t Bitrate() const { return static_cast<uint32_t>(m_bitrate); }
 
 private:
-    void FitOrientation(const KivAV1Source& source);
     uint32_t GetSpeedSetting(const KivAV1Options& options) const;
     void SetSourceValues(int32_t source_type, bool sharing_strategy, AV1ParamBlock& params) const;
 

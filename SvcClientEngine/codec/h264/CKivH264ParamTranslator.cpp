@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <span>
 
+#include "KivTurnStreams.h"
+
 namespace torva {
 namespace {
 
@@ -80,7 +82,7 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
     CodecEncodeParam& codec = m_SvcEncodingParam;
 
     m_Fitted = m_Record;
-    FitOrientation(input);
+    KivTurnStreams(m_Fitted, {input.width, input.height});
     codec.m_bSetAdapFpsToCodec =
         options.adaptive_frame_rate && source_type == KIV_SOURCE_VIDEO && !options.m_bDisableQStar;
     codec.enable_crop_pic = 1;
@@ -121,16 +123,6 @@ void CKivH264ParamTranslator::Translate(const KivH264Input& input, const KivH264
     TraceRecord();
     TraceResult(source_type);
     ApplyVideoStrategy(options, strategies, regions_seen);
-}
-
-// Turns the streams to portrait or landscape, as the picture is. A square one always turns them.
-void CKivH264ParamTranslator::FitOrientation(const KivH264Input& input) {
-    const float picture = static_cast<float>(input.width) / static_cast<float>(input.height);
-    const float stream =
-        static_cast<float>(m_Fitted.encode_width[0]) / static_cast<float>(m_Fitted.encode_height[0]);
-    if ((picture < 1.0f && stream < 1.0f) || (picture > 1.0f && stream > 1.0f)) return;
-    for (int32_t i = 0; i < m_Fitted.mode_num; ++i)
-        std::swap(m_Fitted.encode_width[i], m_Fitted.encode_height[i]);
 }
 
 void CKivH264ParamTranslator::RaiseMaxBitrates(int32_t source_type) {

@@ -15,11 +15,10 @@ namespace torva {
 // What a host set on the H.264 encoder.
 struct KivH264Options {
     uint32_t m_dwAppType = 0;  // non-zero: pictures are neither measured nor filtered
-    uint8_t entropy_mode = 0;
+    uint8_t entropy_mode = 0;  // only kept: the profiles decide
     bool m_bSimulcastAVC = false;
     bool adaptive_frame_rate = false;
     bool m_bDisableQStar = false;
-    bool adaptive_resolution = false;
     bool downsampling = false;
     KivSourceInfo m_SourceInfo{};
     int32_t as_strategy = 1;
@@ -61,7 +60,6 @@ public:
     bool WantsFrameRateFilter() const { return m_bFilter; }
 
 private:
-    void FitOrientation(const KivH264Input& input);
     void RaiseMaxBitrates(int32_t source_type);
     void FillSharingLayers(const KivH264Input& input);
     void FillLayers(const KivH264Input& input, int32_t source_type);

@@ -54,20 +54,9 @@ KivResult CKivH264SvcEncoder::Init(const KivEncodeParam* param, IKivEncoderSink*
     m_Options.downsampling = false;
     m_bInitialized = true;
     KivLog(2, "CKivH264SvcEncoder::Init end,", m_Speaker);
-    initVP();
+    m_pScaler = KivCreateScaler(this);
+    if (!m_pScaler) KivLog(2, "CKivH264SvcEncoder::initVP(), CreateVideoProcess failed,", m_Speaker);
     return ZEL_S_OK;
-}
-
-void CKivH264SvcEncoder::initVP() {
-    m_pVideoProcess = KivCreateVideoProcess(this);
-    if (!m_pVideoProcess) {
-        KivLog(2, "CKivH264SvcEncoder::initVP(), CreateVideoProcess failed,", m_Speaker);
-        return;
-    }
-    constexpr uint32_t on = 1;
-    m_pVideoProcess->Init(VP_METHOD_SCALE, nullptr, 0);
-    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_KEEP_MEMORY, &on);
-    m_pVideoProcess->SetOption(VP_METHOD_SCALE, VP_OPTION_SCALE_LANCZOS, &on);
 }
 
 KivResult CKivH264SvcEncoder::Uninit() {
@@ -90,8 +79,7 @@ KivResult CKivH264SvcEncoder::Uninit() {
     ResetSinks();
     m_bInitialized = false;
     m_Options.downsampling = false;
-    if (m_pVideoProcess) m_pVideoProcess->Uninit(VP_METHOD_SCALE);
-    m_pVideoProcess.reset();
+    m_pScaler.reset();
     KivLogThis(3, "CKivH264SvcEncoder::UnInit end");
     KivLog(2, "CKivH264SvcEncoder::UnInit,", m_Speaker);
     return ZEL_S_OK;

@@ -17,7 +17,7 @@
 #include "IKivVideoSample.h"
 #include "IKivVideoSampleAllocator.h"
 #include "KivEncoderOption.h"
-#include "KivVideoProcess.h"
+#include "KivScaler.h"
 #include "KoMutex.h"
 
 namespace torva {
@@ -61,7 +61,6 @@ private:
                             uint32_t extra) override;
 
     // Life cycle.
-    void initVP();
     KivResult UpdateEncodeParam();
     KivResult CreateCodec();
 
@@ -88,6 +87,7 @@ private:
     // Options.
     void SetSourceInfo(const KivSourceInfo& info);
     void SetVideoStrategy(const KivVideoStrategy& strategy);
+    bool WantsAdaptiveResolution() const;
     KivResult SetOverlapPosition(const KivOverlapPosition& position);
     void SetRectInfo(const CodecImmersiveRecord& record);
     void SetRegions(const CodecROIRecord& record);
@@ -112,7 +112,7 @@ private:
     CFrameRateMonitor m_FrameRateMonitor;
     CFrameRateFilter m_FrameRateFilter;
     std::unique_ptr<CKivPictureFitter> m_pPictureFitter;
-    KivVideoProcessPtr m_pVideoProcess;  // scales; null: pictures are coded at their own size
+    KivScalerPtr m_pScaler;  // null: pictures are coded at their own size
     CKivDumpStream m_InputDump{KIV_DUMP_ENCODER_INPUT, {.pictures = 100}};
 
     struct {

@@ -95,7 +95,7 @@ void CKivH264SvcEncoder::DumpInput(IKivVideoSample* sample, const KivVideoFormat
 
 // The picture at the size of the top stream, or the picture itself where that is not smaller both ways.
 KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVideoSample>& picture) {
-    if (!m_pVideoProcess || !m_Options.downsampling) return picture;
+    if (!m_pScaler || !m_Options.downsampling) return picture;
     const KivEncodeParam& record = m_Translator.Record();
     const int32_t top = record.mode_num - 1;
     KivVideoFormat format{};
@@ -110,7 +110,7 @@ KivPtr<IKivVideoSample> CKivH264SvcEncoder::DownsampleFrame(const KivPtr<IKivVid
         return picture;
     }
     KivPtr<IKivVideoSample> scaled;
-    const KivResult result = m_pPictureFitter->Scale(picture.Get(), size, *m_pVideoProcess, scaled.Out());
+    const KivResult result = m_pPictureFitter->Scale(picture.Get(), size, *m_pScaler, scaled.Out());
     if (result == ZEL_S_OK) return scaled;
     if (result == ZEL_E_OUTOFMEMORY) {
         KivLogEvery(30, 0,
@@ -197,7 +197,8 @@ void CKivH264SvcEncoder::ApplySampleROI(IKivVideoSample* sample, uint32_t width,
 
 void CKivH264SvcEncoder::CaptureStatistics(uint32_t time_stamp) {
     const CodecEncodeParam& codec = m_CodedParam;
-    const bool capture = m_Options.adaptive_resolution && codec.adaptive_resolution;
+    // The codec keeps the switch when the strategies are cleared.
+    const bool capture = codec.adaptive_resolution && WantsAdaptiveResolution();
     if (!codec.m_bSetAdapFpsToCodec && !capture) return;
     if (m_uStatisticsTime == 0) m_uStatisticsTime = time_stamp;
     if (time_stamp - m_uStatisticsTime <= kStatisticsPeriodMs) return;

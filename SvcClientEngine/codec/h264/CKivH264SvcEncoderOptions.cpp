@@ -1,6 +1,6 @@
 #include "CKivH264SvcEncoder.h"
 #include "KivOptionValue.h"
-#include "KivOverlapPosition.h"
+#include "KivSetOverlapPosition.h"
 
 namespace torva {
 namespace {
@@ -126,13 +126,15 @@ void CKivH264SvcEncoder::SetVideoStrategy(const KivVideoStrategy& strategy) {
     if (!SetStrategy(m_VideoStrategies, strategy)) return;
     KivLog(2, "CKivH264SvcEncoder::SetOption ENCODER_CONFIG_VIDEO_STRATEGY,id=", strategy.id,
            ",value=", strategy.value, ",", m_Speaker);
-    m_Options.adaptive_resolution =
-        !m_Options.m_bDisableQStar &&
-        std::any_of(m_VideoStrategies.begin(), m_VideoStrategies.end(),
-                    [](const auto& pair) { return pair.id == 6 && pair.value != 0; });
-    KivLog(2, "CKivH264SvcEncoder::SetOption Adaptive Resolution Enabled = ", m_Options.adaptive_resolution,
-           ",", m_Speaker);
+    KivLog(2, "CKivH264SvcEncoder::SetOption Adaptive Resolution Enabled = ", WantsAdaptiveResolution(), ",",
+           m_Speaker);
     m_bReinitPending = true;
+}
+
+bool CKivH264SvcEncoder::WantsAdaptiveResolution() const {
+    return !m_Options.m_bDisableQStar &&
+           std::any_of(m_VideoStrategies.begin(), m_VideoStrategies.end(),
+                       [](const auto& pair) { return pair.id == 6 && pair.value != 0; });
 }
 
 KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value) {

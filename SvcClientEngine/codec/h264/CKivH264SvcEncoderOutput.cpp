@@ -1,5 +1,6 @@
 #include "CKivFecControl.h"
 #include "CKivH264SvcEncoder.h"
+#include "KivNalHeader.h"
 
 // From what the codec made to records for the data sink.
 

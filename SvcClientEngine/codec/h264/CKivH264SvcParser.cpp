@@ -1,6 +1,7 @@
 #include "CKivH264SvcParser.h"
 
 #include "KivLog.h"
+#include "KivNalHeader.h"
 
 namespace torva {
 
@@ -134,7 +135,7 @@ uint8_t CKivH264SvcParser::GetNalTypeAfterStartCode(const uint8_t* bytes, int32_
     int32_t position = 0;
     while (position < length && bytes[position] == 0) ++position;
     if (length - position < 3 || bytes[position] != 1) return 0;
-    return bytes[position + 1] & 0x1F;
+    return GetNalUnitType(bytes + position + 1);
 }
 
 }  // namespace torva

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "KivCodecTrace.h"
+#include "KivNalHeader.h"
 
 namespace torva {
 namespace {
@@ -79,7 +80,7 @@ void CKivVideoSEIEncoder::Release() {
 
 bool CKivVideoSEIEncoder::IsVclNal(std::span<const uint8_t> nal) {
     if (nal.empty()) return false;
-    const uint8_t type = nal[0] & 0x1F;
+    const uint8_t type = GetNalUnitType(nal.data());
     return type >= 1 && type <= 5;
 }
 

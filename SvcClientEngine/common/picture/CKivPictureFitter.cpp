@@ -92,9 +92,7 @@ KivPtr<IKivVideoSample> CKivPictureFitter::GetSample(KivVideoFormat format, KivP
 }
 
 KivPictureSize CKivPictureFitter::FitStream(KivPictureSize stream, KivPictureSize picture) {
-    const bool upright = picture.width < picture.height && stream.width < stream.height;
-    const bool sideways = picture.width > picture.height && stream.width > stream.height;
-    if (!upright && !sideways) std::swap(stream.width, stream.height);
+    if (KivMustTurn(stream, picture)) std::swap(stream.width, stream.height);
     return {std::min(stream.width, picture.width), std::min(stream.height, picture.height)};
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "KivOptionValue.h"
-#include "KivOverlapPosition.h"
+#include "KivSetOverlapPosition.h"
 #include "KivSpeaker.h"
 
 namespace torva {

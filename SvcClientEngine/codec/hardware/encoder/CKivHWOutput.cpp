@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "CKivFecControl.h"
+#include "KivNalHeader.h"
 #include "TakeNalUnit.h"
 
 namespace torva {

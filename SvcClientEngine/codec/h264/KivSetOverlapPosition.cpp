@@ -1,4 +1,4 @@
-#include "KivOverlapPosition.h"
+#include "KivSetOverlapPosition.h"
 
 #include "ImmersiveVideoEncDec.h"
 
