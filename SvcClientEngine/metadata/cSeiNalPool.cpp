@@ -54,8 +54,8 @@ bool cSeiNalPool::getSeiBufInPool(std::vector<uint8_t>& unit, uint32_t& codec_ty
 
 void cSeiNalPool::removeSeiBufInPool(uint32_t time_stamp) {
     std::lock_guard guard(m_lock);
-    if (Slot* slot = Find(time_stamp)) {
-        slot->in_use = false;
+    if (Find(time_stamp)) {
+        for (Slot& slot : m_slots) slot.in_use = slot.in_use && slot.time_stamp != time_stamp;
     } else if (!FreeSlot()) {
         for (Slot& lost : m_slots) lost.in_use = false;
     }

@@ -18,7 +18,7 @@ public:
     void putSeiBufInPool(std::span<const uint8_t> unit, uint32_t codec_type, uint32_t time_stamp);
     // Copies the unit, which stays in the pool. False when there is none.
     bool getSeiBufInPool(std::vector<uint8_t>& unit, uint32_t& codec_type, uint32_t time_stamp);
-    // A full pool without the time stamp is emptied: its frames were lost.
+    // All units of the time stamp. A full pool without it is emptied: its frames were lost.
     void removeSeiBufInPool(uint32_t time_stamp);
     // Gives the memory back, too.
     void Clear();

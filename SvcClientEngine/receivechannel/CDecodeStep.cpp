@@ -22,8 +22,7 @@ constexpr uint32_t kSetIdentity = 7;
 constexpr uint32_t kSetViewInfo = 11;
 
 constexpr uint8_t kSei = 6;
-constexpr uint32_t kStartCode = CEncodedFrame::kStartCodeLength;
-constexpr uint8_t kStartCodeBytes[kStartCode]{0, 0, 0, 1};
+constexpr std::span<const uint8_t> kStartCode = CEncodedFrame::kStartCode;
 
 uint32_t ToCodecType(uint32_t rtp_codec) {
     return rtp_codec == KIV_RTP_AV1    ? KIV_CODEC_AV1
@@ -163,7 +162,6 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
     // The syncer may have ended the channel.
     if (AVSync(buffer, frame) == Due::kLater || buffer.IsClosed()) return false;
     const KivFrameInfo& info = frame.GetInfo();
-    if (frame.GetLayers().empty()) return true;
     m_settings.relay_flags = 0;
     const std::shared_ptr<Decoder> decoder = ChooseDecoder(info);
     bool picture = false;
@@ -321,7 +319,7 @@ void CDecodeStep::ApplyDecoderConfig(Decoder& decoder) {
 
 void CDecodeStep::ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, uint32_t time_stamp) {
     const uint32_t codec_type = m_settings.codec_type;
-    if (codec_type != KIV_CODEC_AV1 && (unit[kStartCode] & 0x1F) != kSei) return;
+    if (codec_type != KIV_CODEC_AV1 && (unit[kStartCode.size()] & 0x1F) != kSei) return;
     const CStreamMetadata::Found found = m_metadata.TakeUnit(unit, codec_type, time_stamp);
     if (found.sharpness) m_pictures.OnDecodeContentChange(*found.sharpness < 50 ? 2 : 1, *found.sharpness, 0);
     if (found.view) decoder.object->SetOption(kSetViewInfo, &*found.view);
@@ -430,13 +428,13 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
     const std::shared_ptr<Decoder> decoder = GetRunning();
     if (!decoder) return ZEL_E_POINTER;
     if (!data || length == 0) return ZEL_E_INVALIDARG;
+    std::span unit(data, length);
     // Transports get units without start code, but some hosts put it back.
-    if (length > kStartCode && std::equal(kStartCodeBytes, kStartCodeBytes + kStartCode, data)) {
-        data += kStartCode;
-        length -= kStartCode;
+    if (length > kStartCode.size() && std::ranges::equal(unit.first(kStartCode.size()), kStartCode)) {
+        unit = unit.subspan(kStartCode.size());
     }
     if (m_busy.exchange(true)) return ZEL_E_FAIL;
-    const KivResult result = TakeRelayed(*decoder, format, {data, length}, flags);
+    const KivResult result = TakeRelayed(*decoder, format, unit, flags);
     m_busy = false;
     return result;
 }
@@ -453,7 +451,7 @@ KivResult CDecodeStep::TakeRelayed(Decoder& decoder, const KivVideoFormat& forma
     }
     m_relayed_time_stamp = time_stamp;
     const size_t begin = m_relayed.size();
-    m_relayed.insert(m_relayed.end(), std::begin(kStartCodeBytes), std::end(kStartCodeBytes));
+    m_relayed.insert(m_relayed.end(), kStartCode.begin(), kStartCode.end());
     m_relayed.insert(m_relayed.end(), unit.begin(), unit.end());
     ++m_relayed_units;
     ReadMetadata(decoder, std::span(m_relayed).subspan(begin), time_stamp);

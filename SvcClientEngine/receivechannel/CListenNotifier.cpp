@@ -1,5 +1,6 @@
 #include "CListenNotifier.h"
 
+#include <bit>
 #include <numeric>
 
 #include "KivLog.h"
@@ -314,17 +315,11 @@ void CListenNotifier::TellRates(uint64_t now) {
     }
 }
 
-void CListenNotifier::OnPosition(const int32_t position[7]) {
+void CListenNotifier::OnPosition(const KivSharedRegionRecord& position) {
     const std::lock_guard lock(m_mutex);
-    m_position = {position[0],
-                  position[1],
-                  position[2],
-                  position[3],
-                  position[4],
-                  position[5],
-                  static_cast<uint32_t>(position[6])};
+    m_position = position;
     m_position_time = KivNowMs();
-    m_immersive = m_running && (position[0] != -1 || position[1] != -1);
+    m_immersive = m_running && (position.reference_width != -1 || position.reference_height != -1);
 }
 
 KivSharedRegionRecord CListenNotifier::GetPosition() {
@@ -350,15 +345,9 @@ void CListenNotifier::OnImmersiveNotificationTimer() {
         }
     }
     m_sink.Call([&](IKivVideoListenChannelNotifySink& sink) {
-        const int32_t words[7]{position.reference_width,
-                               position.reference_height,
-                               position.x,
-                               position.y,
-                               position.width,
-                               position.height,
-                               static_cast<int32_t>(position.ismask)};
+        const auto words = std::bit_cast<std::array<int32_t, 7>>(position);
         const int32_t reserved = -1;
-        sink.OnVideoOverlapShareFramePos(words, &reserved);
+        sink.OnVideoOverlapShareFramePos(words.data(), &reserved);
     });
 }
 

@@ -42,7 +42,7 @@ public:
     void OnSizeChanged(uint32_t width, uint32_t height, uint32_t rotation, bool turned);
     void RequestRenderIndication(bool request);
 
-    void OnPosition(const int32_t position[7]);  // of the camera picture on the shared screen
+    void OnPosition(const KivSharedRegionRecord& position);  // of the camera picture on the shared screen
     KivSharedRegionRecord GetPosition();
     void TellFlicker(bool flickering, uint32_t session_type);
     void EndFlicker();  // "no", if "yes" was the last word
@@ -78,7 +78,6 @@ private:
     void TellRenderState(uint64_t now);
     void TellRates(uint64_t now);
     void TellFlickerWord();
-    void TellPosition(const KivSharedRegionRecord& position);
     void Notify(KivStreamNotice notice, uint32_t value);
     void TellLate();
 

@@ -11,6 +11,10 @@ constexpr uint8_t kIdrSlice = 5;
 constexpr uint8_t kSps = 7;
 constexpr uint8_t kScalableSlice = 20;
 
+uint8_t GetType(const KivEncodedUnit& unit) {
+    return unit.codec == KIV_RTP_AV1 ? unit.data[0] >> 3 & 0x0F : unit.data[0] & 0x1F;
+}
+
 }  // namespace
 
 void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
@@ -26,14 +30,14 @@ void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
 
 // Some stacks hand over whole pictures, which begin with their parameter sets.
 bool CMediaInput::IsH264KeyFrame(const KivEncodedUnit& unit) const {
-    const uint8_t type = unit.data[0] & 0x1F;
+    const uint8_t type = GetType(unit);
     return type == kIdrSlice || (type == kSps && unit.end_of_frame) ||
            (type == kScalableSlice && unit.length > 1 && (unit.data[1] & 0x40) != 0);
 }
 
 KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
     *key_frame = unit.key_frame == 1;
-    if ((unit.data[0] >> 3 & 15) != kObuTypeMetadata) return ZEL_S_OK;
+    if (GetType(unit) != kObuTypeMetadata) return ZEL_S_OK;
     AV1MetadataHeader header;
     const KivResult result = ParseAV1MetadataOBUHeader({unit.data, unit.length}, header);
     if (result != ZEL_S_OK || header.metadata_type != kMetadataTypeContent) return result;
@@ -49,7 +53,7 @@ KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
 void CMediaInput::Dump(const KivEncodedUnit& unit, uint16_t sequence_number) {
     if (!m_dump.IsWanted()) return;
     const uint32_t number = sequence_number;
-    const uint8_t type = unit.codec == KIV_RTP_AV1 ? unit.data[0] >> 3 & 15 : unit.data[0] & 0x1F;
+    const uint8_t type = GetType(unit);
     const KivDumpBlob blobs[]{{sizeof(number), &number},
                               {sizeof(unit.rtp_time_stamp), &unit.rtp_time_stamp},
                               {sizeof(unit.codec), &unit.codec},
@@ -71,7 +75,7 @@ KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number
     if (!std::exchange(m_any, true)) {
         KivLogThis(2, "[CheckPoint]", m_settings.Tag(),
                    "CKivVideoListenChannel::OnRecvMediaData First packets received, NAL type = ",
-                   uint32_t{unit.data[0]} & 0x1F, ", timestamp=", unit.rtp_time_stamp);
+                   uint32_t{GetType(unit)}, ", timestamp=", unit.rtp_time_stamp);
     }
     if (key_frame) OnKeyFrame(unit.rtp_time_stamp);
     m_metrics.OnUnitAccepted();

@@ -36,7 +36,7 @@ KivPictureSize CPictureEnlarger::GetRenderSize() const {
 
 bool CPictureEnlarger::CheckSuperResCapabilityByReceivingBuffer() const {
     if (!m_library || (!m_settings.super_resolution && !m_settings.super_resolution_1pt5)) return false;
-    if ((m_settings.relay_flags & 8) != 0 || m_settings.hidden) return false;
+    if (m_settings.HidesRelayed() || m_settings.hidden) return false;
     return m_buffer_fill < kFullestBuffer;
 }
 

@@ -1,5 +1,7 @@
 #include "CPictureStep.h"
 
+#include <cstring>
+
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -183,7 +185,7 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
         m_metrics.OnPictureHidden();
         return ZEL_S_OK;
     }
-    if ((m_settings.relay_flags & 8) != 0) return ZEL_S_OK;
+    if (m_settings.HidesRelayed()) return ZEL_S_OK;
     m_metrics.OnPicture(with_errors != 0);
     m_dumps.DumpPicture(picture.Get());
     picture->SetVideoFormat(&format);
@@ -193,7 +195,7 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
     m_metrics.OnPictureShown();
     m_last_shown = format.timestamp;
 
-    if (const auto position = m_metadata.AttachTo(picture.Get())) m_notifier.OnPosition(position->data());
+    if (const auto position = m_metadata.AttachTo(picture.Get())) m_notifier.OnPosition(*position);
     const KivSharedRegionRecord position = m_notifier.GetPosition();
     if (!m_settings.is_share) picture->SetImsRectInfo(&position);
     if (position.ismask == 1) m_metadata.AttachMaskTo(picture.Get());
@@ -312,9 +314,9 @@ KivResult CPictureStep::OnDecodedSize(const KivDecodedSize* size) {
 }
 
 KivResult CPictureStep::OnDecodeSEIImmersiveSharingVideoPos(const uint32_t position[7]) {
-    int32_t words[7];
-    std::copy_n(position, 7, words);
-    m_notifier.OnPosition(words);
+    KivSharedRegionRecord record;
+    std::memcpy(&record, position, sizeof(record));
+    m_notifier.OnPosition(record);
     return ZEL_S_OK;
 }
 

@@ -312,9 +312,13 @@ void CReceiveMetrics::OnSizeChanged() {
 }
 
 void CReceiveMetrics::OnEnlarged(uint32_t elapsed_ms) {
+    constexpr uint32_t kPictures = 100;  // that count together, but for the first
     m_enlarged.Add(1);
     const std::lock_guard lock(m_mutex);
-    m_enlarge_ms = m_enlarge_ms == 0 ? std::max(elapsed_ms, 1u) : (m_enlarge_ms * 99 + elapsed_ms + 50) / 100;
+    m_enlarging.Add(elapsed_ms <= 5000 ? elapsed_ms : 50);  // the machine slept
+    if (m_enlarge_ms != 0 && m_enlarging.count < kPictures) return;
+    m_enlarge_ms = std::max(m_enlarging.Get().mean, 1u);
+    m_enlarging = {};
 }
 
 void CReceiveMetrics::OnFlickerAnalysed(uint64_t elapsed_us, bool started) {

@@ -181,7 +181,8 @@ private:
     uint64_t m_accounted = 0;  // ms: up to here time was in or out of synchronisation
     uint32_t m_in_sync_ms = 0;
     uint32_t m_out_of_sync_ms = 0;
-    uint32_t m_enlarge_ms = 0;
+    Delays m_enlarging;         // since m_enlarge_ms was computed
+    uint32_t m_enlarge_ms = 0;  // for a picture, on average
     uint32_t m_flicker_starts = 0;
     uint32_t m_flicker_detections = 0;
     uint64_t m_flicker_us = 0;

@@ -1,6 +1,7 @@
 #include "CStreamMetadata.h"
 
 #include <algorithm>
+#include <array>
 
 #include "CKivCodecTraceSink.h"
 #include "IKivVideoSample.h"
@@ -8,15 +9,6 @@
 #include "KivMediaUtil.h"
 
 namespace torva {
-namespace {
-
-constexpr uint32_t kKeyOfNothing = 0xFFFFFFFF;
-
-bool IsH264(uint32_t codec_type) {
-    return codec_type != KIV_CODEC_AV1;
-}
-
-}  // namespace
 
 void CStreamMetadata::Deleter::operator()(kivLjbig2::ikiv_jbig2Dec* coder) const {
     coder->Uninit();
@@ -24,18 +16,18 @@ void CStreamMetadata::Deleter::operator()(kivLjbig2::ikiv_jbig2Dec* coder) const
 }
 
 const FrameMetadata* CStreamMetadata::Parse(std::span<const uint8_t> unit, uint32_t codec_type, bool act) {
-    if (m_codec_type == ~0u || IsH264(codec_type) != IsH264(m_codec_type)) {
+    const bool is_av1 = codec_type == KIV_CODEC_AV1;
+    if (is_av1 ? !m_av1 : !m_h264) {
         m_h264.reset();
         m_av1.reset();
-        if (IsH264(codec_type)) {
-            m_h264 = std::make_unique<BrovH264ParserContext>();
-        } else {
+        if (is_av1) {
             m_av1 = std::make_unique<BrovAV1ParserContext>();
+        } else {
+            m_h264 = std::make_unique<BrovH264ParserContext>();
         }
         m_region_units.Clear();
         m_mask_units.Clear();
         m_trace_level = KivGetTraceLevelFromConfig(codec_type);
-        m_codec_type = codec_type;
     }
     BrovMetaParserBase& parser = m_h264 ? static_cast<BrovMetaParserBase&>(*m_h264) : *m_av1;
     parser.SetUp({.picture_width = m_width,
@@ -78,29 +70,30 @@ CStreamMetadata::Found CStreamMetadata::TakeUnit(std::span<const uint8_t> unit, 
 }
 
 const FrameMetadata* CStreamMetadata::ParseKept(cSeiNalPool& pool, uint32_t time_stamp) {
-    uint32_t codec_type = kKeyOfNothing;
+    uint32_t codec_type = 0;
     const bool kept = pool.getSeiBufInPool(m_unit, codec_type, time_stamp);
     pool.removeSeiBufInPool(time_stamp);
     return kept ? Parse(m_unit, codec_type, true) : nullptr;
 }
 
-void CStreamMetadata::TakeRegions(const FrameMetadata& found) {
-    if (!found.has_meta_info) return;
+void CStreamMetadata::TakeRegions(uint32_t time_stamp) {
+    if (m_width == 0 || m_height == 0) return;  // they are told as parts of a picture
+    const FrameMetadata* found = ParseKept(m_region_units, time_stamp);
+    if (!found || !found->has_meta_info) return;
     // A single region is the picture's main one, which says nothing about people.
-    const uint32_t count = found.bDeliverROI && found.region_count > 1 ? found.region_count : 0;
+    const uint32_t count = found->bDeliverROI && found->region_count > 1 ? found->region_count : 0;
     if (count != m_regions.size()) {
         KivLogThis(2, "CKivVideoListenChannel::VideoParserSEI[SEI_META_INFO] csi = ", m_settings.csi.load(),
-                   " m_metaAreaInfoNum= ", count, " bDeliverROI= ", found.bDeliverROI);
+                   " m_metaAreaInfoNum= ", count, " bDeliverROI= ", found->bDeliverROI);
     }
-    m_regions.assign(found.regions.begin(), found.regions.begin() + count);
+    m_regions.assign(found->regions.begin(), found->regions.begin() + count);
     m_regions_width = m_width;
     m_regions_height = m_height;
 }
 
 void CStreamMetadata::EndFrame(uint32_t time_stamp) {
     const std::lock_guard lock(m_mutex);
-    if (m_width == 0) return;  // regions need a picture's size
-    if (const FrameMetadata* found = ParseKept(m_region_units, time_stamp)) TakeRegions(*found);
+    TakeRegions(time_stamp);
 }
 
 void CStreamMetadata::OnStreamChanged() {
@@ -109,30 +102,36 @@ void CStreamMetadata::OnStreamChanged() {
     m_mask.pixels.clear();
 }
 
-std::optional<CStreamMetadata::Position> CStreamMetadata::AttachTo(IKivVideoSample* picture) {
+std::optional<KivSharedRegionRecord> CStreamMetadata::AttachTo(IKivVideoSample* picture) {
     KivVideoFormat format;
     picture->GetVideoFormat(&format);
     const std::lock_guard lock(m_mutex);
     m_width = format.width;
     m_height = format.height;
-    if (const FrameMetadata* found = ParseKept(m_region_units, format.timestamp)) TakeRegions(*found);
-    if (!m_regions.empty()) {
-        std::array<KivRect, FrameMetadata::kMaxRegions> scaled;
-        const auto scale = [](int32_t value, uint32_t size, uint32_t from) {
-            return static_cast<int32_t>(int64_t{value} * size / from);
-        };
-        std::ranges::transform(m_regions, scaled.begin(), [&](const KivRect& region) {
-            return KivRect{scale(region.x, m_width, m_regions_width),
-                           scale(region.y, m_height, m_regions_height),
-                           scale(region.width, m_width, m_regions_width),
-                           scale(region.height, m_height, m_regions_height)};
-        });
-        picture->SetRecords(scaled.data(), static_cast<int32_t>(m_regions.size()));
-    }
-
+    TakeRegions(format.timestamp);
+    if (!m_regions.empty()) AttachRegionsTo(picture);
     const FrameMetadata* found = ParseKept(m_mask_units, format.timestamp);
     if (!found || !found->has_rect_info) return {};
     return TakePosition(found->rect_info);
+}
+
+void CStreamMetadata::AttachRegionsTo(IKivVideoSample* picture) {
+    std::array<KivRect, FrameMetadata::kMaxRegions> scaled;
+    const auto scale = [](int32_t value, uint32_t size, uint32_t from) {
+        return static_cast<int32_t>(int64_t{value} * size / from);
+    };
+    std::ranges::transform(m_regions, scaled.begin(), [&](const KivRect& region) {
+        return KivRect{scale(region.x, m_width, m_regions_width), scale(region.y, m_height, m_regions_height),
+                       scale(region.width, m_width, m_regions_width),
+                       scale(region.height, m_height, m_regions_height)};
+    });
+    picture->SetRecords(scaled.data(), static_cast<int32_t>(m_regions.size()));
+    const KivBoundingBox people = CalcRectsBoundingBox({scaled.data(), m_regions.size()});
+    KivLogEvery(240, 2, "CKivVideoListenChannel::OnDecoded [SEI_META_INFO] Timer x=", scaled[0].x,
+                " y=", scaled[0].y, " w=", scaled[0].width, " h=", scaled[0].height,
+                " csi= ", m_settings.csi.load(), " roi num =", m_regions.size(), " iMinx ", people.min_x,
+                " iMiny ", people.min_y, " iMaxx ", people.max_x, " iMaxy ", people.max_y,
+                " video width=", m_width, " video height=", m_height);
 }
 
 void CStreamMetadata::AttachMaskTo(IKivVideoSample* picture) {
@@ -142,29 +141,29 @@ void CStreamMetadata::AttachMaskTo(IKivVideoSample* picture) {
     picture->SaveMask(m_mask.pixels.data(), m_mask.width, m_mask.height);
 }
 
-CStreamMetadata::Position CStreamMetadata::TakePosition(const immersive::ImmersiveRecord& record) {
-    const auto word = [](uint32_t value) { return static_cast<int32_t>(value); };
-    constexpr uint32_t kEnds = 16;
-    constexpr uint32_t kMaskAndPosition = 19;
-    if (record.kind == kEnds) return {-1, -1, 0, 0, 0, 0, -1};
-    const bool has_mask = record.kind == kMaskAndPosition;
+// None: the record says nothing of the place.
+std::optional<KivSharedRegionRecord> CStreamMetadata::TakePosition(const immersive::ImmersiveRecord& record) {
+    if (record.kind == immersive::IMMERSIVE_END) return KivSharedRegionRecord{-1, -1, 0, 0, 0, 0, ~0u};
+    const bool has_mask = record.kind == immersive::IMMERSIVE_POSITION_AND_MASK;
+    if (!has_mask && record.kind != immersive::IMMERSIVE_POSITION) return {};
     if (has_mask) DecodeMask(record);
-    return {word(record.share_width), word(record.share_height), word(record.x),  word(record.y),
-            word(record.width),       word(record.height),       has_mask ? 1 : 0};
+    const auto word = [](uint32_t value) { return static_cast<int32_t>(value); };
+    return KivSharedRegionRecord{
+        word(record.share_width), word(record.share_height), word(record.x), word(record.y),
+        word(record.width),       word(record.height),       has_mask};
 }
 
 void CStreamMetadata::DecodeMask(const immersive::ImmersiveRecord& record) {
     const auto width = static_cast<int32_t>(record.mask_width);
     const auto height = static_cast<int32_t>(record.mask_height);
-    // What the coder takes, before anything is allocated.
-    if (record.mask.empty() || width < 16 || height < 16 || width > 1920 || height > 1088) return;
+    if (record.mask.empty()) return;
     if (!m_coder || m_spare.width != width || m_spare.height != height) {
         m_coder.reset();
         kivLjbig2::ikiv_jbig2Dec* coder = nullptr;
         if (createKivJbig2Dec(&coder) != 0) return;
         m_coder.reset(coder);
         coder->SetLogCallback(KivJbig2Trace);
-        if (coder->init(width, height, 1) < 0) {
+        if (coder->init(width, height, 1) < 0) {  // refuses sizes that no mask has
             m_coder.reset();
             return;
         }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -22,8 +21,6 @@ class IKivVideoSample;
 // until their picture comes out of the decoder. One lock; results are copied out.
 class CStreamMetadata {
 public:
-    using Position = std::array<int32_t, 7>;  // as KivSharedRegionRecord
-
     struct Found {
         std::optional<uint8_t> sharpness;  // it has changed
         std::optional<KivViewInfo> view;
@@ -37,7 +34,7 @@ public:
     void EndFrame(uint32_t time_stamp);
 
     // The decoder's thread: gives a picture its regions, and tells its position if that is new.
-    std::optional<Position> AttachTo(IKivVideoSample* picture);
+    std::optional<KivSharedRegionRecord> AttachTo(IKivVideoSample* picture);
     // Then its cut-out, where the position says that there is one. The sender repeats it with each picture; one
     // that got lost is replaced by the one before.
     void AttachMaskTo(IKivVideoSample* picture);
@@ -58,17 +55,17 @@ private:
     // With the lock held:
     const FrameMetadata* Parse(std::span<const uint8_t> unit, uint32_t codec_type, bool act);
     const FrameMetadata* ParseKept(cSeiNalPool& pool, uint32_t time_stamp);
-    void TakeRegions(const FrameMetadata& found);
-    Position TakePosition(const immersive::ImmersiveRecord& record);
+    void TakeRegions(uint32_t time_stamp);
+    void AttachRegionsTo(IKivVideoSample* picture);
+    std::optional<KivSharedRegionRecord> TakePosition(const immersive::ImmersiveRecord& record);
     void DecodeMask(const immersive::ImmersiveRecord& record);
 
     const KivListenSettings& m_settings;
     cSeiNalPool m_region_units;
     cSeiNalPool m_mask_units;
 
-    std::mutex m_mutex;  // guards all below
-    uint32_t m_codec_type = ~0u;
-    std::unique_ptr<BrovH264ParserContext> m_h264;
+    std::mutex m_mutex;                             // guards all below
+    std::unique_ptr<BrovH264ParserContext> m_h264;  // one of the two, once there was a unit
     std::unique_ptr<BrovAV1ParserContext> m_av1;
     uint32_t m_trace_level = 0;
     std::vector<uint8_t> m_unit;

@@ -56,6 +56,8 @@ struct KivListenSettings {
         value.SetIdentity(identity);
         return value;
     }
+    // Some hosts relay units only to keep the decoder up to date.
+    bool HidesRelayed() const { return (relay_flags & 8) != 0; }
     bool WantsHardware() const { return codec_type < 32 && (hardware_codecs >> codec_type & 1) != 0; }
     const char* Tag() const { return is_share ? "[ScreenShare]" : "[Video]"; }
     void TellDecoder() { ++decoder_settings; }

@@ -31,6 +31,7 @@ TEST_F(SeiNalPoolTest, KeepsUnitsByTimeStamp) {
     EXPECT_EQ(m_unit, ByteVector(40, 0xAA));
     EXPECT_EQ(m_codec_type, 3u);
     EXPECT_TRUE(Has(10));
+    Put(10);
     m_pool.removeSeiBufInPool(10);
     EXPECT_FALSE(Has(10));
     ASSERT_TRUE(Has(0));

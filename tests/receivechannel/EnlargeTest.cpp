@@ -2,6 +2,7 @@
 
 #include "CKivHostLink.h"
 #include "IKivVideoRenderer.h"
+#include "KivListenStatistics.h"
 #include "LoopCall.h"
 
 namespace kivtest {
@@ -81,6 +82,14 @@ std::string SizeShown(LoopCall& call) {
     return std::to_string(picture.width) + "x" + std::to_string(picture.height);
 }
 
+// As hosts hear it: 0 not needed, 1 not done, 2 by two, 5 by one and a half.
+uint32_t GetKindTold(LoopCall& call) {
+    KivListenStatistics statistics{};
+    uint32_t mode = 0;
+    call.receiver->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
+    return statistics.super_resolution;
+}
+
 class EnlargeTest : public testing::Test {
 protected:
     EnlargeTest() { KivTesting::SetTime(33000 * 1000); }
@@ -117,12 +126,17 @@ TEST_F(EnlargeTest, SmallPicturesGrowForLargeWindows) {
             SCOPED_TRACE(std::to_string(size.width) + " for " + std::to_string(step.window.width) + "x" +
                          std::to_string(step.window.height));
             m_window->Resize(step.window);
+            const std::string plain = std::to_string(size.width) + "x" + std::to_string(size.height);
             Allow(call, false, false);
-            EXPECT_EQ(SizeShown(call), std::to_string(size.width) + "x" + std::to_string(size.height));
+            EXPECT_EQ(SizeShown(call), plain);
+            EXPECT_EQ(GetKindTold(call), step.window.width * step.window.height > size.width * size.height);
             Allow(call, true, false);
             EXPECT_EQ(SizeShown(call), step.by_two);
             Allow(call, false, true);
             EXPECT_EQ(SizeShown(call), step.by_one_and_a_half);
+            if (step.by_one_and_a_half != plain) {
+                EXPECT_EQ(GetKindTold(call), 5u);
+            }
             Allow(call, true, true);
             EXPECT_EQ(SizeShown(call), step.by_both);
         }
@@ -159,6 +173,7 @@ TEST_F(EnlargeTest, TheLargestWindowAFullBufferAndAFailureDecide) {
     };
     Allow(call, true, false);
     EXPECT_EQ(SizeShown(call), "1280x720");
+    EXPECT_EQ(GetKindTold(call), 2u);
     EXPECT_EQ(log(), "super resolution start! Current resolution ");
     call.receiver->RemoveVideoDeliverer(foreign.Get());
     EXPECT_EQ(SizeShown(call), "640x360");

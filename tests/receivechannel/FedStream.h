@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ReceiveHost.h"
+#include "SeiUnit.h"
 
 namespace kivtest {
 
@@ -26,6 +27,19 @@ public:
         unit.length = static_cast<uint32_t>(picture.bytes.size() - 4);
         unit.end_of_frame = 1;
         return channel.OnRecvMediaData(&unit, &number);
+    }
+
+    // Ahead of the picture of that time.
+    static void FeedMetadata(CKivVideoListenChannel& channel, MetadataKind kind,
+                             std::span<const uint8_t> payload, uint32_t time_ms, uint16_t number) {
+        Bytes sei;
+        ASSERT_EQ(metadata2Nal(sei, kind, payload), 0);
+        KivEncodedUnit unit{};
+        unit.rtp_time_stamp = time_ms * 90;
+        unit.codec = KIV_RTP_H264;
+        unit.data = sei.data() + kSeiStartCodeLength;
+        unit.length = static_cast<uint32_t>(sei.size() - kSeiStartCodeLength);
+        EXPECT_EQ(channel.OnRecvMediaData(&unit, &number), ZEL_S_OK);
     }
 
     std::vector<AccessUnit> pictures;

@@ -6,7 +6,6 @@
 #include "HostMediaCodec.h"
 #include "KivMediaUtil.h"
 #include "LoopCall.h"
-#include "SeiUnit.h"
 
 // Channels whose pictures come from a hardware decoder of the host's, on threads of its own.
 namespace kivtest {
@@ -78,16 +77,9 @@ TEST(HardwareChannel, TellsItsDecoderOfViews) {
     channel->Start();
     for (uint32_t i = 0; i < 3; ++i) {
         if (i == 1) {
-            Bytes sei, payload(40);
+            Bytes payload(40);
             payload[3] = 9;  // the control id
-            ASSERT_EQ(metadata2Nal(sei, SEI_VIEW_INFO, payload), 0);
-            KivEncodedUnit unit{};
-            unit.codec = KIV_RTP_H264;
-            unit.rtp_time_stamp = (100 + i * 33) * 90;
-            unit.data = sei.data() + 4;
-            unit.length = static_cast<uint32_t>(sei.size() - 4);
-            const uint16_t number = 100;
-            EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
+            stream.FeedMetadata(*channel, SEI_VIEW_INFO, payload, 100 + i * 33, 100);
         }
         EXPECT_EQ(stream.Feed(*channel, i, 100 + i * 33, static_cast<uint16_t>(i)), ZEL_S_OK);
     }

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "FedStream.h"
+#include "ImmersiveVideoEncDec.h"
 #include "LoopCall.h"
+#include "MetadataPayload.h"
 
 namespace kivtest {
 namespace {
@@ -118,6 +121,72 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
 
 INSTANTIATE_TEST_SUITE_P(ThreadModesAndCodecs, MetadataTest,
                          testing::Combine(testing::Values(0, 1), testing::Bool()));
+
+// A cut-out alone, and what newer senders may tell, leave the place and its cut-out as they are.
+TEST(Metadata, OnlyPlacesMoveTheCameraPicture) {
+    const KivTestScope scope;
+    const FedStream stream(160, 90, 6);
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    const KivPtr<PictureRecorder> shown(new PictureRecorder);
+    channel->AppendVideoDeliverer(shown.Get());
+    ASSERT_EQ(channel->Start(), ZEL_S_OK);
+    immersive::ImmersiveVideoEncDec codec;
+    const CodecImmersivePosition position{0, 100, 50, 320, 180, 1920, 1080};
+    const CodecImmersiveMask mask{};
+    struct Step {
+        uint32_t kind;
+        int32_t share_width;
+        uint32_t ismask;
+    };
+    constexpr uint32_t kUnknown = 20;
+    const Step kSteps[]{{immersive::IMMERSIVE_POSITION_AND_MASK, 1920, 1},
+                        {immersive::IMMERSIVE_MASK, 1920, 1},
+                        {kUnknown, 1920, 1},
+                        {immersive::IMMERSIVE_POSITION, 1920, 0},
+                        {immersive::IMMERSIVE_END, 0, 0},
+                        {immersive::IMMERSIVE_MASK, 0, 0}};
+    uint32_t time = 100;
+    for (uint16_t i = 0; const Step& step : kSteps) {
+        std::span<const uint8_t> record;
+        ASSERT_EQ(codec.Encode({step.kind, &position, &mask}, record), PAYLOAD_OK);
+        stream.FeedMetadata(*channel, SEI_RECT_INFO, record, time, 100);
+        stream.Feed(*channel, i, time, i);
+        ASSERT_EQ(shown->Count(), ++i);
+        EXPECT_EQ(shown->pictures.back().position.reference_width, step.share_width) << step.kind;
+        EXPECT_EQ(shown->pictures.back().position.ismask, step.ismask) << step.kind;
+        time += 33;
+    }
+}
+
+// Senders tell who is in the picture when that changes, and once that nobody is left.
+TEST(Metadata, PeopleStayUntilTheyAreGone) {
+    const KivTestScope scope;
+    const FedStream stream(160, 90, 6);
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    const KivPtr<PictureRecorder> shown(new PictureRecorder);
+    channel->AppendVideoDeliverer(shown.Get());
+    ASSERT_EQ(channel->Start(), ZEL_S_OK);
+    const CodecRect people[]{{40, 20, 60, 60}, {50, 30, 20, 30}};  // all together, then each
+    uint32_t sequence = 0;
+    for (uint16_t i = 0; i < 6; ++i) {
+        const uint32_t time = 100 + i * 33;
+        if (i == 1 || i == 4) {
+            const CodecROIRecord told{.count = i == 1 ? 2u : 0u,
+                                      .rects = people,
+                                      .tag = 0,
+                                      .width = 160,
+                                      .height = 90,
+                                      .people_focus = 1};
+            Bytes payload;
+            PackRoiMetadataPayload(told, sequence, payload);
+            stream.FeedMetadata(*channel, SEI_META_INFO, std::span(payload).subspan(kMetadataIdentifierSize),
+                                time, 100);
+        }
+        stream.Feed(*channel, i, time, i);
+        ASSERT_EQ(shown->Count(), i + 1u);
+        EXPECT_EQ(shown->pictures.back().regions.size(), i >= 1 && i < 4 ? 2u : 0u) << i;
+    }
+}
 
 TEST(Metadata, PlaceWithoutARealSizeIsNowhere) {
     const KivTestScope scope;

@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "FedStream.h"
 #include "H264Units.h"
-#include "ReceiveHost.h"
 
 namespace kivtest {
 namespace {
@@ -40,6 +40,8 @@ protected:
         unit.length = static_cast<uint32_t>(units.size() - 4);
         unit.ssrc = ssrc;
         unit.end_of_frame = whole;
+        unit.has_rotation = 1;
+        unit.rotation = m_quarter_turns;
         EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
     }
 
@@ -53,6 +55,7 @@ protected:
     RequestRecorder m_heard;
     KivPtr<CKivVideoListenChannel> m_channel;
     uint16_t m_number = 0;
+    uint8_t m_quarter_turns = 0;
 };
 
 // The host draws the camera picture over the share until it hears that it is gone.
@@ -67,9 +70,13 @@ TEST_F(NoticeTest, TheEndOfAnOverlayOutlivesARestart) {
     m_channel->Start();
     KivTesting::AdvanceTime(1000000);
     EXPECT_EQ(m_heard.Count("position -1 0"), 1);
-    // So does that of a sender that falls silent.
+    // So does that of a sender that falls silent for five seconds.
     Feed(picture);
-    KivTesting::AdvanceTime(8000000);
+    KivTesting::AdvanceTime(5000000);
+    EXPECT_EQ(m_heard.Count("position -1 0"), 1);
+    KivTesting::AdvanceTime(500000);
+    EXPECT_EQ(m_heard.Count("position -1 0"), 2);
+    KivTesting::AdvanceTime(3000000);
     EXPECT_EQ(m_heard.Count("position -1 0"), 2);
 }
 
@@ -152,6 +159,23 @@ TEST_F(NoticeTest, EachRunTellsItsSize) {
         }
         EXPECT_EQ(m_heard.Count("stream 4 " + std::to_string(32 << 16 | 32)), run);
         m_channel->Stop();
+    }
+}
+
+// A half turn leaves the size as it is.
+TEST_F(NoticeTest, QuarterTurnsChangeTheDisplayedSize) {
+    const FedStream stream(320, 180, 6);
+    const std::string upright = "stream 5 " + std::to_string(180 << 16 | 320);
+    const std::string lying = "stream 5 " + std::to_string(320 << 16 | 180);
+    const std::pair<uint8_t, std::vector<std::string>> kTurns[]{{0, {}},        {1, {lying}}, {3, {}},
+                                                                {2, {upright}}, {0, {}},      {3, {lying}}};
+    for (size_t i = 0; const auto& [quarter_turns, expected] : kTurns) {
+        m_quarter_turns = quarter_turns;
+        Feed(stream.pictures[i++].bytes);
+        KivTesting::AdvanceTime(60000);
+        std::vector<std::string> notes = m_heard.Take();
+        std::erase_if(notes, [](const std::string& note) { return !note.starts_with("stream 5"); });
+        EXPECT_EQ(notes, expected) << i;
     }
 }
 

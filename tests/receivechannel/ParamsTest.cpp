@@ -217,6 +217,24 @@ TEST_F(ParamsTest, ContentChoosesTheConcealmentUntilTheHostDoes) {
     EXPECT_EQ(concealment_of(kSharpContent), 7u);
 }
 
+// Ahead of the pictures, and without a decoder's help.
+TEST_F(ParamsTest, AV1StreamsTellTheirContentInUnitsOfTheirOwn) {
+    m_channel = MakeListenChannel(0, KIV_CODEC_AV1);
+    m_channel->Start();
+    for (const uint8_t content : {0, 100, 0, 7}) {
+        const Bytes metadata{0x2A, 3, 6, content, 0x80};
+        KivEncodedUnit unit{};
+        unit.codec = KIV_RTP_AV1;
+        unit.data = metadata.data();
+        unit.length = static_cast<uint32_t>(metadata.size());
+        EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
+        KivListenStatistics statistics{};
+        uint32_t mode = 0;
+        m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
+        EXPECT_EQ(statistics.motion_content, content == 0) << uint32_t{content};
+    }
+}
+
 TEST_F(ParamsTest, ADecoderOfTheOtherKindGivesWay) {
     const struct {
         uint32_t hardware;

@@ -62,13 +62,16 @@ TEST(Relay, RefusesUnitsWhileAFrameIsInWork) {
     const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
     const KivPtr<PictureRecorder> shown(new PictureRecorder);
     const KivVideoFormat format{.video_type = kKivRelayedUnit};
-    const auto relay = [&] {
+    const auto relay = [&](uint32_t flags = 0) {
         return channel->DecodeRelayedNal(&format, picture.data(), static_cast<uint32_t>(picture.size()),
-                                         KIV_TRANSPORT_END_OF_FRAME);
+                                         KIV_TRANSPORT_END_OF_FRAME | flags);
     };
     shown->on_picture = [&](IKivVideoSample*) { EXPECT_EQ(relay(), ZEL_E_FAIL); };
     channel->AppendVideoDeliverer(shown.Get());
     ASSERT_EQ(channel->Start(), ZEL_S_OK);
+    constexpr uint32_t kOnlyDecode = 8;
+    EXPECT_EQ(relay(kOnlyDecode), ZEL_S_OK);
+    EXPECT_EQ(shown->Count(), 0u);
     std::atomic<bool> done{false};
     std::atomic<int> taken{0};
     std::thread relaying([&] {

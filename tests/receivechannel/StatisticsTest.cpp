@@ -201,7 +201,7 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
                         R"("NonIDRReasonRx":{"FirstFrame":0,"Other":0,"Recover":0},"nKeyFramesRx":0})");
     m_channel->SetOption(ListenChannelOption_ConcealmentMetricStatus, &on);
     for (const size_t i : {0, 1, 2, 3, 5, 6, 7, 20, 21, 22, 23, 25, 26}) {
-        i < 20 ? Feed(i) : Feed(i, i == 22 ? kFilmContent : Bytes(), 4, 78);
+        i < 20 ? Feed(i) : Feed(i, i == 22 ? kFilmContent : Bytes(), 8, 78);
         KivTesting::AdvanceTime(60'000);
     }
     const auto read_freeze = [&] {
@@ -238,6 +238,7 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
             R"("videoMaxConcealDuration":240,"videoMaxConcealEndTick":"33495","videoMaxConcealSSRC":78)",
         });
     KivTesting::AdvanceTime(60'000);
+    EXPECT_EQ(GetStatistics(0).source_kind, 2u);
     m_channel->Stop();
     expect(Query(0), {R"("maxVideoConcealmentTime":165)", R"("videoConcealmentTime":60)",
                       R"("videoTotalDecodeTime":60)"});
@@ -249,6 +250,58 @@ TEST_F(StatisticsTest, OfAShareOfTwoKindsAndSources) {
     KivTesting::AdvanceTime(60'000);
     EXPECT_EQ(read_freeze(), std::pair(165u, uint8_t{0}));
     EXPECT_EQ(read_freeze(), std::pair(0u, uint8_t{0}));
+}
+
+// The steps at which the reports tell paces apart, and why the first frame of each standstill is missing.
+TEST(ReceiveMetrics, TellPacesAndReasonsApart) {
+    const KivTestScope scope;
+    KivTesting::SetTime(1'000'000);
+    const KivListenSettings settings(1);
+    CReceiveMetrics metrics(settings);
+    metrics.Start();
+    metrics.SetConcealmentMetricStatus(1);
+    KivFrameInfo frame;
+    for (const uint32_t late : {0, 10, 11, 30, 31, 50, 51, 100, 101}) {
+        KivTesting::AdvanceTime((200 + late) * 1000);
+        frame.time_stamp += 200;
+        metrics.OnFrameDecoded(frame, {true, true, false, 0, false});
+    }
+    for (const auto& [reason, dropped] : {std::pair{0, true},
+                                          {0, false},
+                                          {1, false},
+                                          {1, false},
+                                          {2, false},
+                                          {2, false},
+                                          {2, false},
+                                          {3, true},
+                                          {4, false}}) {
+        frame.loss_reason = static_cast<uint32_t>(reason);
+        metrics.OnFrameDecoded(frame, {false, false, dropped, 0, false});
+        metrics.OnFrameDecoded(frame, {true, true, false, 0, true});
+    }
+    metrics.OnPictureHidden();
+    char report[4096];
+    ASSERT_EQ(metrics.Query(0, report, sizeof(report)), ZEL_S_OK);
+    for (const char* part : {R"("videoPlayDevArray":[2,2,2,2,1])", R"("videoConcealReason":[1,1,2,3,1,1])"}) {
+        EXPECT_TRUE(std::strstr(report, part)) << part << report;
+    }
+}
+
+// The first one takes longer than those behind it, and now and then the machine sleeps.
+TEST(ReceiveMetrics, TellHowLongEnlargingTakes) {
+    const KivTestScope scope;
+    const KivListenSettings settings(1);
+    CReceiveMetrics metrics(settings);
+    const auto get_average = [&] {
+        KivListenStatistics statistics{};
+        metrics.Fill(statistics, false);
+        return statistics.super_resolution_ms;
+    };
+    metrics.OnEnlarged(40);
+    EXPECT_EQ(get_average(), 40u);
+    for (int i = 0; i < 99; ++i) metrics.OnEnlarged(3);
+    metrics.OnEnlarged(3'600'000);
+    EXPECT_EQ(get_average(), 3u);
 }
 
 }  // namespace

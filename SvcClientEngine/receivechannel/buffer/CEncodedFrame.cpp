@@ -8,7 +8,6 @@ namespace torva {
 
 namespace {
 
-constexpr uint8_t kStartCode[CEncodedFrame::kStartCodeLength] = {0, 0, 0, 1};
 constexpr size_t kMostKeptBytes = 1 << 20;  // ordinary frames are far smaller
 constexpr uint32_t kRotationBits = 3;
 
@@ -27,7 +26,7 @@ void CEncodedFrame::Begin(const KivFrameInfo& info) {
 
 void CEncodedFrame::PushLayer(const KivPacketNode& node, uint64_t room) {
     if (m_given_up) return;
-    const uint64_t length = uint64_t{kStartCodeLength} + node.length;
+    const uint64_t length = uint64_t{kStartCode.size()} + node.length;
     if (m_layers.size() == kMostLayers || length > room) {
         KivLogEvery(30, 0,
                     "[fatal error]CEncodedFrame::PushLayer, layer array overwhelmed! units=", m_layers.size(),
@@ -43,7 +42,7 @@ void CEncodedFrame::PushLayer(const KivPacketNode& node, uint64_t room) {
     if (offset + length > m_bytes.capacity())
         m_bytes.reserve(std::max(offset + length, 2 * m_bytes.capacity()));
     m_layers.push_back({static_cast<uint32_t>(offset), static_cast<uint32_t>(length), node.end_of_frame});
-    m_bytes.insert(m_bytes.end(), std::begin(kStartCode), std::end(kStartCode));
+    m_bytes.insert(m_bytes.end(), kStartCode.begin(), kStartCode.end());
     m_bytes.insert(m_bytes.end(), node.data, node.data + node.length);
 
     if ((node.frame.time_stamp & kRotationBits) != 0) m_info.time_stamp = node.frame.time_stamp;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -16,11 +17,11 @@ struct CEncodedLayer {
     bool end_of_frame;
 };
 
-// The units of one picture, back to back, each behind the start code 00 00 00 01. Used for one frame after the
-// other, so that its memory grows to what the stream needs and stays.
+// The units of one picture, back to back, each behind a start code. Used for one frame after the other, so that
+// its memory grows to what the stream needs and stays.
 class CEncodedFrame {
 public:
-    static constexpr uint32_t kStartCodeLength = 4;
+    static constexpr std::array<uint8_t, 4> kStartCode{0, 0, 0, 1};
     static constexpr size_t kMostLayers = 1280;
     using Bytes = std::span<const uint8_t>;
 
@@ -31,7 +32,7 @@ public:
     // Empty: the frame was given up, and only keeps its place until the next one begins.
     const std::vector<CEncodedLayer>& GetLayers() const { return m_layers; }
     Bytes GetBytes(const CEncodedLayer& layer) const { return GetBytes().subspan(layer.offset, layer.length); }
-    Bytes GetPayload(const CEncodedLayer& layer) const { return GetBytes(layer).subspan(kStartCodeLength); }
+    Bytes GetPayload(const CEncodedLayer& layer) const { return GetBytes(layer).subspan(kStartCode.size()); }
     bool IsComplete() const { return !m_layers.empty() && m_layers.back().end_of_frame; }
     bool IsReference() const;  // later frames may depend on it
 
