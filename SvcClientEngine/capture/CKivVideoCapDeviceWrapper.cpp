@@ -1,9 +1,37 @@
 #include "CKivVideoCapDeviceWrapper.h"
 
+#include <vector>
+
 #include "KivLog.h"
 #include "KivVideoTypes.h"
 
 namespace torva {
+
+namespace {
+
+std::vector<KivCameraCapability> ReadCapabilities(IKivVideoCapDevice& device) {
+    std::vector<KivCameraCapability> list;
+    KivCameraCapability one{};
+    while (device.GetCapCapabilities(static_cast<int32_t>(list.size()), &one) == ZEL_S_OK) list.push_back(one);
+    return list;
+}
+
+// A camera that has the size keeps it, also where it is too slow there.
+const KivCameraCapability& ChooseCapability(const std::vector<KivCameraCapability>& list, uint32_t framework,
+                                            const KivVideoFormat& wanted) {
+    const auto select = [&](uint32_t min_frame_rate) {
+        return KivSelectBestCapability(static_cast<int32_t>(list.size()), list.data(), wanted.width,
+                                       wanted.height, min_frame_rate);
+    };
+    int32_t best = select(static_cast<uint32_t>(wanted.frame_rate));
+    if (best >= 0) return list[best];
+    KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", framework);
+    best = select(0);
+    const bool has_size = best >= 0 && list[best].width == wanted.width && list[best].height == wanted.height;
+    return list[has_size ? best : 0];
+}
+
+}  // namespace
 
 // The first that knows the answer, whatever the framework.
 template <class Question>
@@ -61,15 +89,7 @@ uint32_t CKivVideoCapDeviceWrapper::GetCapQueryTime() {
 KivResult CKivVideoCapDeviceWrapper::GetCapCapabilities(int32_t index, KivCameraCapability* capability) {
     KivResult result = ZEL_E_PLATFORM;
     for (Way& way : m_ways) {
-        if (!IsOpen(way)) continue;
-        result = way.device->GetCapCapabilities(index, capability);
-        if (result != ZEL_S_OK) continue;
-        const auto place = static_cast<size_t>(index);
-        if (place < way.capabilities.size()) {
-            way.capabilities[place] = *capability;
-        } else {
-            way.capabilities.push_back(*capability);
-        }
+        if (IsOpen(way)) result = way.device->GetCapCapabilities(index, capability);
     }
     return result;
 }
@@ -98,38 +118,16 @@ void CKivVideoCapDeviceWrapper::SetVideoCapFramework(uint32_t framework) {
     KivLogThis(2, "CKivVideoCapDeviceWrapper::SetVideoCapFramework m_eCapFramework: ", framework);
 }
 
-// A camera that has the size keeps it, also where it is too slow there.
-const KivCameraCapability& CKivVideoCapDeviceWrapper::ChooseCapability(const Way& way,
-                                                                       const KivVideoFormat& wanted) {
-    const auto select = [&](uint32_t min_frame_rate) {
-        return KivSelectBestCapability(static_cast<int32_t>(way.capabilities.size()), way.capabilities.data(),
-                                       wanted.width, wanted.height, min_frame_rate);
-    };
-    int32_t best = select(static_cast<uint32_t>(wanted.frame_rate));
-    if (best >= 0) return way.capabilities[best];
-    KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", way.framework);
-    best = select(0);
-    const bool has_size = best >= 0 && way.capabilities[best].width == wanted.width &&
-                          way.capabilities[best].height == wanted.height;
-    return way.capabilities[has_size ? best : 0];
-}
-
-// An earlier call may have read a part of the list, so it is read whole; while the camera is being asked, the
-// old one serves.
 KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, const KivVideoFormat* wanted,
                                                          KivVideoFormat* chosen) {
     if (!wanted || !chosen) return ZEL_E_INVALIDARG;
     *chosen = *wanted;
     for (Way& way : m_ways) {
         if (way.framework != framework) continue;
-        std::vector<KivCameraCapability> capabilities;
-        KivCameraCapability capability{};
-        while (way.device && way.device->GetCapCapabilities(static_cast<int32_t>(capabilities.size()),
-                                                            &capability) == ZEL_S_OK)
-            capabilities.push_back(capability);
-        if (!capabilities.empty()) way.capabilities.swap(capabilities);
-        if (way.capabilities.empty()) return ZEL_E_PLATFORM;
-        const KivCameraCapability& found = ChooseCapability(way, *wanted);
+        if (!way.device) return ZEL_E_PLATFORM;
+        const auto capabilities = ReadCapabilities(*way.device);
+        if (capabilities.empty()) return ZEL_E_PLATFORM;
+        const KivCameraCapability& found = ChooseCapability(capabilities, framework, *wanted);
         chosen->video_type = found.video_type;
         chosen->width = found.width;
         chosen->height = found.height;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "CPnUnknown.h"
 #include "IKivVideoCapDevice.h"
 
@@ -38,12 +36,10 @@ private:
     struct Way {
         uint32_t framework;
         KivPtr<IKivVideoCapDevice> device{};
-        std::vector<KivCameraCapability> capabilities{};  // as far as they were read
     };
     bool IsOpen(const Way& way) const {
         return way.device && (m_framework == KIV_CAP_FRAMEWORK_AUTO || m_framework == way.framework);
     }
-    static const KivCameraCapability& ChooseCapability(const Way& way, const KivVideoFormat& wanted);
     template <class Question>
     KivResult AskAll(Question question);
     template <class Question>

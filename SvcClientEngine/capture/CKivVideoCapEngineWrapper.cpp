@@ -28,13 +28,14 @@ KivResult FindTwin(IKivVideoCapDevice& device, KivPtr<IKivVideoCapDevice>* twin)
         return result;
     }
     IKivVideoCapDevice* known = nullptr;
-    char name[2048] = {};
+    char name[2048];
     uint32_t length = sizeof(name);
     if (device.QueryCapDevice(KIV_CAP_FRAMEWORK_DSHOW, &known) != ZEL_S_OK ||
         known->GetUniqueNameUTF8(name, &length) != ZEL_S_OK)
         return ZEL_E_PLATFORM;
     if (devices->FindDevice(name, length, twin->Out()) == ZEL_S_OK) return ZEL_S_OK;
-    KivLog(0, "CKivVideoCapEngineWrapper::CreateVideoCapEngine not found the MF device ", name);
+    KivLog(0, "CKivVideoCapEngineWrapper::CreateVideoCapEngine not found the MF device ",
+           std::string_view(name, length));
     return ZEL_E_FAIL;
 }
 

@@ -94,6 +94,7 @@ HRESULT CCaptureGraph::RenderStream(const GUID* category, const GUID* type, IUnk
     HRESULT result = output ? S_OK : FindPin(source, PINDIR_OUTPUT, category, type, TRUE, 0, output.Out());
     if (SUCCEEDED(result) && intermediate) {
         result = Join(output.Get(), intermediate);
+        if (const HRESULT fault = TakeFault("ICaptureGraphBuilder2::RenderStream half way")) return fault;
         const auto outputs = ListPins(intermediate, PINDIR_OUTPUT);
         output = outputs.empty() ? nullptr : outputs.front();
     }

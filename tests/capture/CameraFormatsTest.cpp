@@ -55,5 +55,22 @@ TEST(CameraFormatsTest, SizeIsTheOneAskedFor) {
     EXPECT_EQ(cases, 288);
 }
 
+// The nearest that the camera has. Asked for five it gives thirty, of which the engine takes as many.
+TEST(CameraFormatsTest, RateIsTheNearest) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(-1);
+    KivTesting::SetCameras({{.formats = {{.subtype = Letters("YUY2"), .min_rate = 15}}}});
+    for (const auto& [asked, given] : {std::pair(5.f, 30.f), {5.1f, 15.f}, {20.f, 20.f}, {60.f, 30.f}}) {
+        const KivVideoFormat wanted{
+            .video_type = zel::ZelYUY2, .width = 640, .height = 480, .frame_rate = asked};
+        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), &wanted);
+        KivVideoFormat told;
+        EXPECT_EQ(engine->Start(true), ZEL_S_OK);
+        EXPECT_EQ(engine->GetOutputVideoFormat(&told), ZEL_S_OK);
+        engine->Stop();
+        EXPECT_NEAR(told.frame_rate, given, 0.001) << asked;
+    }
+}
+
 }  // namespace
 }  // namespace kivtest

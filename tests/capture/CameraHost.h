@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "CPnUnknown.h"
@@ -157,9 +158,10 @@ struct Framework {
     KivResult (*enumerate)(torva::IKivEnumVideoCapDevice**);
     KivResult (*make_engine)(torva::IKivVideoCapDevice*, const KivVideoFormat*,
                              torva::IKivVideoSampleAllocator*, torva::IKivVideoCapEngine**);
+    KivResult started;  // the answer to a start that is under way
 };
 inline constexpr Framework kDirectShow{&KivDirectShow::CreateEnumVideoCapDevice,
-                                       &KivDirectShow::CreateVideoCapEngine};
+                                       &KivDirectShow::CreateVideoCapEngine, ZEL_E_PLATFORM};
 
 inline std::vector<Device> ListCameras(const Framework& framework) {
     KivPtr<torva::IKivEnumVideoCapDevice> cameras;
@@ -168,6 +170,23 @@ inline std::vector<Device> ListCameras(const Framework& framework) {
     Device camera;
     while (cameras->Next(camera.Out()) == ZEL_S_OK) list.push_back(camera);
     return list;
+}
+
+// As a host asks: again while the camera is still being read. *end: the answer behind the last format.
+inline std::vector<torva::KivCameraCapability> ReadFormats(const Device& camera, KivResult* end = nullptr) {
+    std::vector<torva::KivCameraCapability> formats;
+    for (;;) {
+        torva::KivCameraCapability one{};
+        const KivResult result = camera->GetCapCapabilities(static_cast<int32_t>(formats.size()), &one);
+        if (result == ZEL_S_OK) {
+            formats.push_back(one);
+        } else if (result == ZEL_E_VIDEO_CAMERA_QUERY) {
+            std::this_thread::yield();
+        } else {
+            if (end) *end = result;
+            return formats;
+        }
+    }
 }
 
 inline Engine MakeEngine(const Framework& framework, const Device& camera,

@@ -1,7 +1,4 @@
-#include <algorithm>
-
-#include "CameraHost.h"
-#include "KivProcessState.h"
+#include "CameraLife.h"
 
 namespace kivtest {
 namespace {
@@ -10,122 +7,66 @@ using KivTesting::Camera;
 using KivTesting::CameraObedience;
 
 const std::string kInstance = Camera{}.instance;
-constexpr uint64_t kSecond = 1'000'000;
+const Camera kOrdinary = CameraLife{}.camera;
 
-struct Act {
-    uint32_t at_ms;
-    std::function<void()> what;
-};
-struct Life {
-    const char* name;
-    Camera camera{};
-    std::vector<Act> acts{};           // the first ones may come before the start
-    std::vector<std::string> heard{};  // by the host, with the milliseconds since the start
-    uint32_t seconds = 12;
-};
-
-void Silence(bool silent) {
-    KivTesting::SilenceCamera(kInstance, silent);
-}
-void Cover(bool covered) {
-    KivTesting::CoverCamera(kInstance, covered);
-}
-
-std::vector<std::string> Live(const Life& life) {
-    const KivTestScope scope;
-    torva::KivGetProcessState().init_cap_framework = 0;
-    KivTesting::KeepLog(0);
-    KivTesting::SetTime(1000 * kSecond);
-    KivTesting::SetCameras({life.camera});
-    EngineSink sink;
-    auto act = life.acts.begin();
-    const auto act_until = [&](uint32_t ms) {
-        for (; act != life.acts.end() && act->at_ms <= ms; ++act) act->what();
-    };
-    const auto cameras = ListCameras(kDirectShow);
-    const KivVideoFormat wanted{.video_type = zel::ZelI420, .width = 160, .height = 120, .frame_rate = 30};
-    Engine engine = MakeEngine(kDirectShow, cameras.at(0), &wanted);
-    KivPtr<Consumer> consumer(new Consumer);
-    engine->AppendVideoDeliverer(consumer.Get());
-    act_until(0);
-    engine->SetSink(&sink);
-    EXPECT_EQ(engine->Start(false), ZEL_E_PLATFORM);
-    for (uint32_t ms = 100; ms <= life.seconds * 1000; ms += 100) {
-        KivTesting::AdvanceTime(kSecond / 10);
-        act_until(ms);
-    }
-    engine->Stop();
-    std::vector<std::string> heard = sink.Take();
-    KivTesting::AdvanceTime(10 * kSecond);
-    EXPECT_TRUE(sink.Take().empty());
-    engine.Reset();
-    KivTesting::AdvanceTime(kSecond);
-    EXPECT_EQ(consumer.Detach()->Release(), 0u) << "something keeps the engine";
-    return heard;
-}
-
-const Camera kOrdinary{.formats = {{.subtype = Letters("I420"), .width = 160, .height = 120}}};
-
-std::vector<Life> GetLives() {
+std::vector<CameraLife> GetLives() {
     return {
-        {.name = "ordinary",
-         .camera = kOrdinary,
-         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
+        {.name = "ordinary", .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
+        {.name = "watched_by_nobody",
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"},
+         .watched = false},
         {.name = "denied",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80070005); }}},
          .heard = {"500 start 46024102"}},
         {.name = "fails_once",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80004005); }}},
          .heard = {"533 size 160x120", "533 type 1", "1000 start 0", "2000 event 0 0"}},
         {.name = "fails",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80004005, 9); }}},
          .heard = {"1000 start 46024101"}},
         {.name = "lacks_an_interface",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("IMediaControl::Run", 0x80004002); }},
                   {1000, [] { EXPECT_EQ(torva::KivGetProcessState().init_cap_framework, 2u); }}},
          .heard = {"500 start 46024112"}},
         {.name = "is_joined_by_the_backup_plan",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("ICaptureGraphBuilder2::RenderStream", 0x80040217); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
+        {.name = "is_joined_anew",
+         .acts = {{0,
+                   [] { KivTesting::FailNext("ICaptureGraphBuilder2::RenderStream half way", 0x80040217); }}},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "driver_breaks_down",
-         .camera = kOrdinary,
          .acts = {{0, [] { KivTesting::FailNext("ICaptureGraphBuilder2::RenderStream throws", 1, 9); }}},
          .heard = {"1000 start 46024101"}},
         {.name = "silent_from_the_start",
-         .camera = kOrdinary,
          .acts = {{0, [] { Silence(true); }}},
          .heard = {"5000 start 46024110"}},
         {.name = "silent_for_2",
-         .camera = kOrdinary,
          .acts = {{2000, [] { Silence(true); }}, {4000, [] { Silence(false); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "silent_for_20",
-         .camera = kOrdinary,
          .acts = {{2000, [] { Silence(true); }}, {22000, [] { Silence(false); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0", "8500 timeout 3000"},
          .seconds = 30},
+        {.name = "silent_twice",
+         .acts = {{2000, [] { Silence(true); }},
+                  {6000, [] { Silence(false); }},
+                  {8000, [] { Silence(true); }},
+                  {12000, [] { Silence(false); }}},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "covered_for_20",
-         .camera = kOrdinary,
          .acts = {{2000, [] { Cover(true); }}, {22000, [] { Cover(false); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0", "4500 event 0 1",
                    "23500 event 0 0"},
          .seconds = 30},
         {.name = "covered_at_the_start",
-         .camera = kOrdinary,
          .acts = {{0, [] { Cover(true); }}, {10000, [] { Cover(false); }}},
          .heard = {"5000 start 46024110", "10033 size 160x120", "10033 type 1"}},
         {.name = "unplugged_for_2",
-         .camera = kOrdinary,
          .acts = {{2000, [] { KivTesting::UnplugCamera(kInstance); }},
                   {4000, [] { KivTesting::PlugCamera(kOrdinary); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "unplugged",
-         .camera = kOrdinary,
          .acts = {{2000, [] { KivTesting::UnplugCamera(kInstance); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0", "8500 timeout 3000"}},
         {.name = "refuses_formats",
@@ -159,11 +100,14 @@ std::vector<Life> GetLives() {
     };
 }
 
-class CameraLifeTest : public testing::TestWithParam<Life> {};
+class CameraLifeTest : public testing::TestWithParam<CameraLife> {};
 
 // What a host hears, to the millisecond, and the same each time.
 TEST_P(CameraLifeTest, IsToldInTime) {
-    for (int run = 0; run < 3; ++run) EXPECT_EQ(Live(GetParam()), GetParam().heard);
+    for (int run = 0; run < 3; ++run) {
+        const KivTestScope scope;
+        EXPECT_EQ(Live(kDirectShow, GetParam()), GetParam().heard);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, CameraLifeTest, testing::ValuesIn(GetLives()),

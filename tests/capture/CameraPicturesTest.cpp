@@ -1,11 +1,6 @@
-#include <unistd.h>
-
 #include <cmath>
-#include <filesystem>
-#include <fstream>
 #include <set>
 
-#include "CKivDataDumpManager.h"
 #include "JpegPicture.h"
 #include "PaintedCamera.h"
 
@@ -67,10 +62,10 @@ INSTANTIATE_TEST_SUITE_P(, CameraPicturesTest,
 // Also with a type that no camera can be asked for: the rest of the format is given up then.
 TEST(CameraRateTest, IsTheCamerasOwnIfNoneIsAskedFor) {
     const KivVideoFormat unknown{.video_type = zel::ZelNV21, .width = 64, .height = 48, .frame_rate = 7};
-    for (const auto& [wanted, count] : {std::pair<const KivVideoFormat*, int>(nullptr, 60), {&unknown, 21}}) {
+    for (const auto& [wanted, count] : {std::pair<const KivVideoFormat*, int>(nullptr, 90), {&unknown, 21}}) {
         const KivTestScope scope;
         KivTesting::SetTime(1'000'000'000);
-        KivTesting::SetCameras({{.formats = {{.width = 64, .height = 48, .min_rate = 20, .max_rate = 20}}}});
+        KivTesting::SetCameras({{.formats = {{.width = 64, .height = 48}}}});
         const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), wanted);
         const KivPtr<Consumer> consumer(new Consumer);
         const auto provider = torva::KivQuery<torva::IKivVideoProvider>(engine.Get());
@@ -156,55 +151,6 @@ TEST(CameraRateTest, TimesKeepToItIfTheHostWants) {
     for (const PlainPicture& picture : pictures) {
         const double index = std::round(picture.format.timestamp * 7 / 1000.0);
         EXPECT_EQ(picture.format.timestamp, static_cast<uint32_t>(index * 1000 / 7) / 4 * 4);
-    }
-}
-
-// As the camera sent them, before anything is decoded.
-TEST(CameraDumpTest, FirstPicturesAreWrittenOut) {
-    using Dumps = torva::CKivDataDumpManager;
-    const auto folder =
-        std::filesystem::path(testing::TempDir()) / ("CameraDumpTest" + std::to_string(getpid()));
-    const auto jpeg = MakeJpeg(64, 48, {2, 2});
-    const std::vector<uint8_t> plain(64 * 48 * 3, 0x5A);
-    const struct {
-        uint32_t subtype, type, count;
-        const std::vector<uint8_t>& picture;
-    } cases[] = {{Letters("MJPG"), zel::ZelMJPG, 30, jpeg}, {0, zel::ZelBGR24Flip, 2, plain}};
-    for (const auto& one : cases) {
-        const KivTestScope scope;
-        KivTesting::SetTime(1'000'000'000);
-        KivTesting::SetCameras({{.formats = {{.subtype = one.subtype, .width = 64, .height = 48}},
-                                 .paint = [&](const CameraPicture&, std::span<uint8_t> room) {
-                                     std::ranges::copy(one.picture, room.begin());
-                                 }}});
-        std::filesystem::create_directories(folder);
-        Dumps::SetDataDumpPath(folder.string());
-        Dumps::SetDataDumpFlag(torva::KIV_DUMP_RAW_CAPTURE | torva::KIV_DUMP_LIMITED);
-        const KivVideoFormat wanted{.width = 64, .height = 48, .frame_rate = 30};
-        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), &wanted);
-        engine->Start(false);
-        KivTesting::AdvanceTime(2'000'000);
-        engine->Stop();
-        EXPECT_EQ(Dumps::IsDataDumpFlagSet(torva::KIV_DUMP_RAW_CAPTURE), 0u);
-        Dumps::SetDataDumpFlag(0);
-
-        const auto read = [&](const char* name) {
-            std::ifstream file(folder / name, std::ios::binary);
-            return std::vector<uint8_t>{std::istreambuf_iterator<char>(file), {}};
-        };
-        const auto data = read("rawCapture_dump.data"), info = read("rawCapture_dump.info");
-        std::filesystem::remove_all(folder);
-        ASSERT_EQ(data.size(), one.count * one.picture.size());
-        EXPECT_TRUE(std::equal(one.picture.begin(), one.picture.end(), data.end() - one.picture.size()));
-        // Each picture has its index, the time and its size, then type, time stamp, width and height.
-        ASSERT_EQ(info.size(), one.count * 28u);
-        uint32_t last[7];
-        std::memcpy(last, info.data() + info.size() - sizeof(last), sizeof(last));
-        EXPECT_EQ(last[2], one.picture.size());
-        EXPECT_EQ(last[3], one.type);
-        EXPECT_NEAR(last[4], 1'000'000 + one.count * 1000 / 30, 1);
-        EXPECT_EQ(last[5], 64u);
-        EXPECT_EQ(last[6], 48u);
     }
 }
 

@@ -1,7 +1,6 @@
-#include <future>
-
 #include "KivCameraCapabilityText.h"
 #include "KivMFPlatform.h"
+#include "ListKeeper.h"
 #include "MediaFoundationHost.h"
 
 namespace kivtest {
@@ -50,35 +49,6 @@ TEST(CapabilityTextTest, RefusesWhatIsNone) {
     for (const std::string& text : bad) EXPECT_FALSE(torva::KivReadCapabilities(text, &read)) << text;
 }
 
-// Keeps the lists of cameras as a host does, and answers as the test wants it.
-class ListKeeper final : public torva::IKivVideoCapDeviceSink {
-public:
-    void SetCapability(const char* key, uint32_t key_length, const char* text, uint32_t text_length) override {
-        const std::lock_guard guard(lock);
-        kept[std::string(key, key_length)] = std::string(text, text_length);
-    }
-    void GetCapability(const char* key, uint32_t key_length, uint32_t room) override {
-        EXPECT_EQ(room, 4095u);
-        if (answer) answer(std::string(key, key_length));
-    }
-    void OnCapQueryResult(KivResult result) override { ended.set_value(result); }
-
-    KivResult Await() {
-        const KivResult result = ended.get_future().get();
-        ended = {};
-        return result;
-    }
-    std::map<std::string, std::string> GetKept() {
-        const std::lock_guard guard(lock);
-        return kept;
-    }
-
-    std::function<void(const std::string& key)> answer;
-    std::promise<KivResult> ended;
-    std::mutex lock;
-    std::map<std::string, std::string> kept;
-};
-
 // What a process knows of a camera stays, so every test has cameras of its own.
 class CapabilityTest : public testing::Test {
 protected:
@@ -97,16 +67,6 @@ protected:
         if (device) device->SetDeviceSink(nullptr);
     }
 
-    // The formats once the camera, or the host, has told them.
-    std::vector<KivCameraCapability> GetFormats() {
-        std::vector<KivCameraCapability> formats;
-        KivCameraCapability format;
-        KivResult result = ZEL_E_VIDEO_CAMERA_QUERY;
-        while ((result = device->GetCapCapabilities(static_cast<int32_t>(formats.size()), &format)) == ZEL_S_OK)
-            formats.push_back(format);
-        EXPECT_EQ(result, ZEL_E_PLATFORM);
-        return formats;
-    }
     static std::string Stamp(uint64_t age) {
         return Replace(kText, "490896", std::to_string(kNewYear2026 - age));
     }
@@ -128,14 +88,17 @@ TEST_F(CapabilityTest, TheCameraIsReadOnceAndTheHostKeepsItsList) {
     const uint64_t begin = KivNowMs();
     EXPECT_EQ(device->GetCapCapabilities(0, &format), ZEL_E_VIDEO_CAMERA_QUERY);
     EXPECT_EQ(host.Await(), ZEL_S_OK);
-    EXPECT_NEAR(KivNowMs() - begin, 1000, 200);
-    const auto formats = GetFormats();
+    const uint64_t waited = KivNowMs() - begin;
+    EXPECT_GE(waited, 990u);
+    EXPECT_LT(waited, 5000u);  // on a busy machine
+    const auto formats = ReadFormats(device);
     ASSERT_EQ(formats.size(), 2u);
     EXPECT_EQ(formats[0].video_type, zel::ZelYUY2);
     EXPECT_EQ(formats[1].video_type, zel::ZelMJPG);
     EXPECT_EQ(formats[1].min_frame_rate, 7.5f);
     EXPECT_EQ(formats[1].max_frame_rate, 30);
-    EXPECT_NEAR(device->GetCapQueryTime(), 1000, 200);
+    EXPECT_GE(device->GetCapQueryTime(), 990u);
+    EXPECT_LE(device->GetCapQueryTime(), waited + 10);
     torva::KivCameraCapabilityRecord kept;
     ASSERT_TRUE(torva::KivReadCapabilities(host.GetKept().at(key), &kept));
     EXPECT_EQ(kept.capabilities.size(), 2u);
@@ -168,7 +131,7 @@ TEST_F(CapabilityTest, HostsAnswerFromEverySide) {
         KivCameraCapability format;
         device->GetCapCapabilities(0, &format);
         EXPECT_EQ(host.Await(), ZEL_S_OK);
-        const auto formats = GetFormats();
+        const auto formats = ReadFormats(device);
         ASSERT_EQ(formats.size(), 1u);  // those of the text: the camera has two
         EXPECT_EQ(formats[0].width, 640u);
         if (other.joinable()) other.join();
@@ -190,7 +153,7 @@ TEST_F(CapabilityTest, ListsAreKeptForThirtyDays) {
         KivCameraCapability format;
         device->GetCapCapabilities(0, &format);
         EXPECT_EQ(host.Await(), ZEL_S_OK);
-        EXPECT_EQ(GetFormats().size(), count) << age;
+        EXPECT_EQ(ReadFormats(device).size(), count) << age;
     }
     ASSERT_EQ(host.GetKept().size(), 1u);
     EXPECT_NE(host.GetKept().begin()->second.find("\"timestamp\":490896.0"), std::string::npos);

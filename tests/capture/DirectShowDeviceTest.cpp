@@ -1,8 +1,5 @@
-#include <future>
-#include <thread>
-
-#include "CameraHost.h"
 #include "KivString.h"
+#include "ListKeeper.h"
 #include "PropertyFrame.h"
 
 namespace kivtest {
@@ -28,23 +25,15 @@ protected:
         KivTesting::SetRegistryValue(HKEY_LOCAL_MACHINE, path.c_str(), name, REG_SZ,
                                      {reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(WCHAR)});
     }
-    // As a host asks: again while the camera is still being read.
-    static std::vector<std::string> ListFormats(const Device& device, KivResult* last = nullptr) {
+    static std::vector<std::string> ListFormats(const Device& device, KivResult* end = nullptr) {
         std::vector<std::string> formats;
-        for (;;) {
-            torva::KivCameraCapability one{};
-            const KivResult result = device->GetCapCapabilities(static_cast<int32_t>(formats.size()), &one);
-            if (result == ZEL_E_VIDEO_CAMERA_QUERY) {
-                std::this_thread::yield();
-                continue;
-            }
-            if (last) *last = result;
-            if (result != ZEL_S_OK) return formats;
+        for (const torva::KivCameraCapability& one : ReadFormats(device, end)) {
             char text[64];
             std::snprintf(text, sizeof(text), "%u %ux%u %g-%g", one.video_type, one.width, one.height,
                           one.min_frame_rate, one.max_frame_rate);
             formats.push_back(text);
         }
+        return formats;
     }
 
 private:
@@ -76,6 +65,15 @@ TEST_F(DirectShowDeviceTest, ListsCamerasThatCanBeUsed) {
     EXPECT_EQ(Read(cameras[0], unique), path);
     EXPECT_EQ(Read(cameras[2], unique), "@device:sw:{1}\\Program");
 
+    // "Front" and its end need 6.
+    char name[] = "unused";
+    for (const auto& [room, length] : {std::pair(6u, 5u), {5u, 0u}, {1u, 0u}}) {
+        uint32_t told = room;
+        EXPECT_EQ(cameras[0]->GetFriendlyName(name, &told), ZEL_S_OK);
+        EXPECT_EQ(told, length);
+        EXPECT_EQ(std::strlen(name), length);
+    }
+
     const std::string news = "\\\\?\\USB#VID_1111&PID_0002#B#{6994ad05-93ef-11d0-a3cc-00a0c9223196}\\GLOBAL";
     EXPECT_EQ(cameras[0]->IsSameDevice(path.data(), path.size()), ZEL_S_OK);
     EXPECT_EQ(cameras[0]->IsSameDevice(news.data(), news.size()), ZEL_S_OK);
@@ -106,32 +104,6 @@ TEST_F(DirectShowDeviceTest, DriverIsFoundByThePath) {
     EXPECT_EQ(std::string(second, second_length), "10.0.22621.1");
 }
 
-// Has no list yet, and keeps the one that it is given.
-class ListKeeper final : public torva::IKivVideoCapDeviceSink {
-public:
-    explicit ListKeeper(Device camera) : m_camera(std::move(camera)) { m_camera->SetDeviceSink(this); }
-    ~ListKeeper() { m_camera->SetDeviceSink(nullptr); }
-
-    void SetCapability(const char*, uint32_t, const char* text, uint32_t length) override {
-        m_kept.assign(text, length);
-    }
-    void GetCapability(const char*, uint32_t, uint32_t) override { m_camera->SetCapabilities("", "", 0); }
-    void OnCapQueryResult(KivResult) override { m_read.set_value(); }
-
-    // What there is to keep once the camera has been read.
-    const std::string& Await() {
-        torva::KivCameraCapability first{};
-        m_camera->GetCapCapabilities(0, &first);
-        m_read.get_future().wait();
-        return m_kept;
-    }
-
-private:
-    const Device m_camera;
-    std::promise<void> m_read;
-    std::string m_kept;
-};
-
 TEST_F(DirectShowDeviceTest, FormatsAreReadOnceForEachKindOfCamera) {
     const uint32_t yuy2 = Letters("YUY2");
     const struct {
@@ -160,11 +132,16 @@ TEST_F(DirectShowDeviceTest, FormatsAreReadOnceForEachKindOfCamera) {
         unknown.instance += std::to_string(run);
         KivTesting::SetCameras({unknown});
         const Device camera = ListCameras(kDirectShow).at(0);
+        ListKeeper host;  // has none yet
+        host.answer = [&](const std::string&) { camera->SetCapabilities("", "", 0); };
+        camera->SetDeviceSink(&host);
         KivResult end = ZEL_S_OK;
-        const std::string kept = ListKeeper(camera).Await();
-        EXPECT_EQ(kept.find("\"Capabilitys\":[]") == std::string::npos, one.lasting) << kept;
         EXPECT_EQ(ListFormats(camera, &end), one.formats);
         EXPECT_EQ(end, ZEL_E_PLATFORM);
+        EXPECT_EQ(host.Await(), ZEL_S_OK);
+        camera->SetDeviceSink(nullptr);
+        const std::string kept = host.GetKept().begin()->second;
+        EXPECT_EQ(kept.find("\"Capabilitys\":[]") == std::string::npos, one.lasting) << kept;
         // A second device of the same camera doesn't ask the driver again.
         KivTesting::FailNext("IMoniker::BindToObject", 0x80004005);
         EXPECT_EQ(ListFormats(ListCameras(kDirectShow).at(0)), one.formats);

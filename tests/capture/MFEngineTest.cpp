@@ -148,6 +148,24 @@ TEST_F(MFEngineTest, AnswersQuestions) {
     EXPECT_EQ(engine->IsSameDevice(name), ZEL_S_OK);
 }
 
+TEST_F(MFEngineTest, CompressedPicturesAreDecoded) {
+    KivTesting::SetCameras({{.formats = {{.subtype = Letters("MJPG"), .width = 90, .height = 66}}}});
+    device = ListCameras(kMediaFoundation).at(0);
+    const Engine engine = Make({.video_type = zel::ZelMJPG, .width = 90, .height = 66, .frame_rate = 30});
+    const uint64_t begin = KivNowMs();
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    KivTesting::AdvanceTime(kSecond);
+    engine->Stop();
+    const auto pictures = consumer->Take();
+    ASSERT_GE(pictures.size(), 25u);
+    for (const PlainPicture& picture : pictures) {
+        EXPECT_EQ(picture.format.video_type, zel::ZelI420);
+        EXPECT_EQ(picture.format.width, 90u);
+        EXPECT_EQ(picture.format.height, 66u);
+        EXPECT_NEAR(picture.format.timestamp, begin + 1000 * (&picture - &pictures[0] + 1) / 30, 4);
+    }
+}
+
 // The camera knows thirty a second alone.
 TEST_F(MFEngineTest, NoMorePicturesComeThanWanted) {
     KivVideoFormat slow = kSmall;

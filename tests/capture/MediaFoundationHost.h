@@ -6,7 +6,7 @@
 namespace kivtest {
 
 inline constexpr Framework kMediaFoundation{&KivMediaFoundation::CreateEnumVideoCapDevice,
-                                            &KivMediaFoundation::CreateVideoCapEngine};
+                                            &KivMediaFoundation::CreateVideoCapEngine, ZEL_S_OK};
 
 // Media Foundation as start-up brings it up, over the stand-ins as they are at first.
 class MediaFoundationScope {

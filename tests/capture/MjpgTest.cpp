@@ -11,8 +11,10 @@ namespace {
 
 class MjpgTest : public testing::Test {
 protected:
-    MjpgTest() { KivTesting::KeepLog(0); }
-    ~MjpgTest() override { torva::KivUnloadMjpgDecoder(); }
+    MjpgTest() {
+        KivTesting::KeepLog(0);
+        torva::KivUnloadMjpgDecoder();  // cameras of other tests leave it loaded
+    }
 
     KivPtr<torva::IKivVideoSample> Read(const std::vector<uint8_t>& jpeg) {
         // Of its exact size, so that a reader beyond it is noticed.

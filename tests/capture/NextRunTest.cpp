@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <future>
-#include <thread>
 
 #include "CKivProtection.h"
 #include "MediaFoundationHost.h"
@@ -30,15 +29,6 @@ protected:
                                     part + " exec " + std::filesystem::read_symlink("/proc/self/exe").string() +
                                     " --gtest_filter=" + test.test_suite_name() + "." + test.name() + " >&2";
         return std::system(command.c_str());
-    }
-    static KivResult AskFormats(const Device& camera, std::vector<torva::KivCameraCapability>* formats) {
-        for (;;) {
-            torva::KivCameraCapability one{};
-            const KivResult result = camera->GetCapCapabilities(static_cast<int32_t>(formats->size()), &one);
-            if (result == ZEL_S_OK) formats->push_back(one);
-            if (result == ZEL_E_VIDEO_CAMERA_QUERY) std::this_thread::yield();
-            if (result != ZEL_S_OK && result != ZEL_E_VIDEO_CAMERA_QUERY) return result;
-        }
     }
 };
 
@@ -78,8 +68,9 @@ TEST_F(NextRunTest, FindsTheListsOfThirtyDays) {
         const Device camera = ListCameras(framework).at(0);
         SavingHost host;
         camera->SetDeviceSink(&host);
-        std::vector<torva::KivCameraCapability> formats;
-        EXPECT_EQ(AskFormats(camera, &formats), ZEL_E_PLATFORM);
+        KivResult end = ZEL_S_OK;
+        const auto formats = ReadFormats(camera, &end);
+        EXPECT_EQ(end, ZEL_E_PLATFORM);
         host.asked.get_future().wait();
         ASSERT_EQ(formats.size(), 1u);
         EXPECT_EQ(formats[0].width, hours < 720 ? 320u : 160u);
@@ -96,20 +87,19 @@ TEST_F(NextRunTest, KnowsOfADriverThatBrokeDown) {
     static int cameras = 0;
     KivTesting::SetCameras({{.instance = "usb#broken_driver" + std::to_string(++cameras)}});
     const Device camera = ListCameras(kDirectShow).at(0);
-    std::vector<torva::KivCameraCapability> formats;
     if (!GetPart().empty()) {
         KoSetTraceMask(2);
         KoSetTraceWriter([](int32_t, const char*, std::string_view line) {
             if (line.find("IAMStreamConfig::GetStreamCaps()") != line.npos) raise(SIGKILL);
         });
-        AskFormats(camera, &formats);
+        ReadFormats(camera);
         return;
     }
     EXPECT_FALSE(torva::CKivProtection::GetValue());
     const int status = Run("asking");
     EXPECT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 128 + SIGKILL) << status;
     EXPECT_TRUE(torva::CKivProtection::GetValue());
-    AskFormats(camera, &formats);
+    ReadFormats(camera);
     EXPECT_FALSE(torva::CKivProtection::GetValue()) << "this time it went well";
 }
 

@@ -92,6 +92,26 @@ TEST_F(WrapperTest, ACameraWithoutANameIsReplacedByItsTwin) {
     EXPECT_EQ(list({nameless}, {b}), (Notes{"M B", "M B", "none", "none"}));
 }
 
+// Media Foundation's can't be skipped.
+TEST_F(WrapperTest, AListCanBeWalkedAgain) {
+    KivTesting::SetCameras({Make("usb#a", "A"), Make("usb#b", "B")});
+    for (const auto& [framework, next] : {std::pair(0u, "B"), {1u, "B"}, {2u, "A"}}) {
+        const KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
+        cameras->InitVideoCapFramework(framework);
+        ASSERT_EQ(cameras->CreateEnumVideoCaptureDevice(), ZEL_S_OK);
+        Device device;
+        while (cameras->Next(device.Out()) == ZEL_S_OK) {
+        }
+        EXPECT_EQ(cameras->Reset(), ZEL_S_OK);
+        EXPECT_EQ(cameras->Skip(1), framework == 2 ? ZEL_E_PLATFORM : ZEL_S_OK);
+        ASSERT_EQ(cameras->Next(device.Out()), ZEL_S_OK);
+        char name[10] = {};
+        uint32_t length = sizeof(name);
+        device->GetFriendlyName(name, &length);
+        EXPECT_STREQ(name, next);
+    }
+}
+
 TEST_F(WrapperTest, AnEmptyListIsLookedThroughAgain) {
     KivTesting::SetCameras({});
     const KivPtr cameras(new CKivEnumVideoCapDeviceWrapper);
@@ -116,7 +136,7 @@ TEST_F(WrapperTest, FormatsAreChosenFromTheWholeList) {
         float rate;
     } cases[] = {{{.width = 320, .height = 240, .frame_rate = 15}, 320, 15},
                  {{.width = 300, .height = 200, .frame_rate = 30}, 320, 30},
-                 {{.width = 160, .height = 120, .frame_rate = 60}, 160, 30},
+                 {{.width = 320, .height = 240, .frame_rate = 60}, 320, 30},
                  {{.width = 999, .height = 999, .frame_rate = 15}, 160, 15}};
     for (const auto& one : cases) {
         KivVideoFormat chosen;

@@ -13,7 +13,6 @@ CKivEnumVideoCapDevice::~CKivEnumVideoCapDevice() {
 }
 
 KivResult CKivEnumVideoCapDevice::Init() {
-    const KivComScope com;
     KivPtr<ICreateDevEnum> devices;
     HRESULT result = S_OK;
     if (newHookInterface(devices.Out(), CLSID_SystemDeviceEnum, nullptr, CLSCTX_ALL) != 0)

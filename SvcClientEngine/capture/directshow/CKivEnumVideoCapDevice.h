@@ -1,8 +1,9 @@
 #pragma once
 
 #include "CPnUnknown.h"
-#include "DriverGuard.h"
 #include "IKivVideoCapDevice.h"
+#include "KivComScope.h"
+#include "dshow.h"
 
 namespace torva {
 

@@ -57,11 +57,8 @@ void CKivFramePath::FrameDataIndication(const uint8_t* data, uint32_t length, co
                     "CKivVideoCapEngine::FrameDataIndication(), Failed to GetSample on VideoSampleAllocator!");
         return;
     }
-    const uint32_t cost = m_frames.Deliver(m_deliverers, sample.Get());
-    if (cost >= CKivCaptureFrames::kSlowDelivery) {
-        KivLog(1, "CKivVideoCapEngine::FrameDataIndication DoDeliverImage cost=", cost,
-               "(ms), m_detach=", m_detach);
-    }
+    m_frames.Deliver(m_deliverers, sample.Get(), "CKivVideoCapEngine::FrameDataIndication",
+                     ", m_detach=", m_detach);
 }
 
 void CKivFramePath::FrameDataIndication(IKivVideoSample& sample) {
@@ -72,11 +69,8 @@ void CKivFramePath::FrameDataIndication(IKivVideoSample& sample) {
         return;
     }
     if (!m_detach) return DeliverPack(sample, format);
-    const uint32_t cost = m_frames.Deliver(m_deliverers, &sample);
-    if (cost >= CKivCaptureFrames::kSlowDelivery) {
-        KivLog(1, "CKivVideoCapEngine::FrameDataIndication(sample2) DoDeliverImage cost=", cost,
-               "(ms), m_detach=", m_detach);
-    }
+    m_frames.Deliver(m_deliverers, &sample, "CKivVideoCapEngine::FrameDataIndication(sample2)",
+                     ", m_detach=", m_detach);
 }
 
 void CKivFramePath::DeliverPack(IKivVideoSample& sample, const KivVideoFormat& format) {
@@ -96,11 +90,8 @@ void CKivFramePath::DeliverPack(IKivVideoSample& sample, const KivVideoFormat& f
         sample.GetPlanePointer(&pack.planes[i], std::min(i, planes - 1));
         sample.GetPlaneStride(&pack.strides[i], std::min(i, planes - 1));
     }
-    const uint32_t cost = m_frames.Deliver(m_deliverers, &pack);
-    if (cost >= CKivCaptureFrames::kSlowDelivery) {
-        KivLog(1, "CKivVideoCapEngine::FrameDataIndication(sample2) DoDeliverImage cost=", cost,
-               "(ms), m_detach=", m_detach);
-    }
+    m_frames.Deliver(m_deliverers, &pack, "CKivVideoCapEngine::FrameDataIndication(sample2)",
+                     ", m_detach=", m_detach);
 }
 
 }  // namespace torva

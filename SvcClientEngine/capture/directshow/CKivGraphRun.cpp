@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "DriverGuard.h"
+#include "KivComScope.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 #include "KivProcessState.h"

@@ -36,7 +36,7 @@ public:
         KivPtr<CKivVideoCapDevice> device;
         KivPtr<IKivVideoSampleAllocator> allocator;
         std::optional<KivVideoFormat> format{};  // none: the camera's own
-        // Puts another run, without a format, in the place of this one. Null: this one has none already.
+        // Puts another run, without a format, in the place of this one. Null: this one is that other already.
         std::function<KivResult(CKivGraphRun& failed)> restart{};
     };
     explicit CKivGraphRun(const Setup& setup);

@@ -28,14 +28,13 @@ size_t FindIgnoringCase(std::string_view text, std::string_view wanted) {
     return found.empty() ? text.npos : found.begin() - text.begin();
 }
 
-// The whole text or nothing. A buffer without room asks for the length that is needed.
-KivResult Give(std::string_view text, char* buffer, uint32_t* length) {
-    const uint32_t room = std::exchange(*length, static_cast<uint32_t>(text.size()));
-    if (!buffer || room == 0) return ZEL_S_OK;
-    if (text.size() > room) {
-        *length = 0;
-        return ZEL_S_OK;
-    }
+// The whole text or nothing, with a zero behind it where there is room, or where it must have one. Without a
+// buffer only the length is asked for.
+KivResult Give(std::string_view text, bool needs_end, char* buffer, uint32_t* length) {
+    const uint32_t room = buffer ? *length : 0;
+    if (room != 0 && text.size() + needs_end > room) text = "";
+    *length = static_cast<uint32_t>(text.size());
+    if (room == 0) return ZEL_S_OK;
     std::memcpy(buffer, text.data(), text.size());
     if (text.size() < room) buffer[text.size()] = 0;
     return ZEL_S_OK;
@@ -97,23 +96,18 @@ bool ReadDriverValue(const std::string& path, const char* name, std::string* val
 }  // namespace
 
 CKivVideoCapDevice::CKivVideoCapDevice(IMoniker* moniker)
-    : CKivBaseVideoCapDevice(GetKind()), m_moniker(moniker) {}
+    : CKivBaseVideoCapDevice(
+          {.name = "CKivVideoCapDevice",
+           .aged = "CKivVideoCaptureDevice::InitCapCapability(), failed or cache has aged, ret=",
+           .key_prefix = "DShow_",
+           .cache = &CCameraCapabilityCache::GetInstance,
+           .counts_failures = false}),
+      m_moniker(moniker) {}
 
 CKivVideoCapDevice::~CKivVideoCapDevice() {
     KivLogThis(2, "KivVideoCapDevice::~CKivVideoCapDevice DShow");
     KivLogThis(2, "CKivVideoCapDevice::Uninit()");
     WaitForQuery();
-}
-
-const CKivBaseVideoCapDevice::Kind& CKivVideoCapDevice::GetKind() {
-    static constexpr Kind kKind{
-        .name = "CKivVideoCapDevice",
-        .aged = "CKivVideoCaptureDevice::InitCapCapability(), failed or cache has aged, ret=",
-        .key_prefix = "DShow_",
-        .cache = &CCameraCapabilityCache::GetInstance,
-        .counts_failures = false,
-    };
-    return kKind;
 }
 
 bool CKivVideoCapDevice::IsDenylistedDevice() {
@@ -244,16 +238,13 @@ KivResult CKivVideoCapDevice::GetUniqueNameUTF8(char* name, uint32_t* length) {
     if (!length) return ZEL_E_INVALIDARG;
     const char16_t* found = nullptr;
     const KivResult result = GetUniqueName(&found);
-    return result != ZEL_S_OK ? result : Give(KivWStringToString(GetUniqueNameString()), name, length);
+    return result != ZEL_S_OK ? result : Give(KivWStringToString(GetUniqueNameString()), false, name, length);
 }
 
-// Always with a zero behind it.
 KivResult CKivVideoCapDevice::GetFriendlyName(char* name, uint32_t* length) {
     if (!length) return ZEL_E_INVALIDARG;
     const KivResult result = FillFriendlyName();
-    if (result != ZEL_S_OK) return result;
-    if (name && *length != 0) name[--*length] = 0;
-    return Give(KivWStringToString(GetFriendlyNameW()), name, length);
+    return result != ZEL_S_OK ? result : Give(KivWStringToString(GetFriendlyNameW()), true, name, length);
 }
 
 // A camera is also known by the name that notices of plugged devices give it.

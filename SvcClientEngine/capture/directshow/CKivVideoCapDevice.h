@@ -14,8 +14,7 @@ public:
     // Some programs pose as cameras and can't be used as such.
     bool IsDenylistedDevice();
     // The camera's own part of a graph. Binding anew gives the filter that this call bound; without it, one
-    // that an earlier call did, if there is any. Null: it couldn't be bound; *result tells
-    // why.
+    // that an earlier call did, if there is any. Null: it couldn't be bound; *result tells why.
     KivPtr<IBaseFilter> GetBaseFilter_i(bool rebind, HRESULT* result);
     KivWString GetFriendlyNameW();  // empty: it can't be read
     KivWString GetDisplayNameW();
@@ -39,7 +38,6 @@ private:
         bool known = false;
     };
 
-    static const Kind& GetKind();
     ~CKivVideoCapDevice() override;
     KivResult ReadFormats(Formats* formats) override;
     void TraceFormats(const KivCameraCapabilities& capabilities) override;

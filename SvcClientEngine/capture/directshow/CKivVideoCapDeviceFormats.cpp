@@ -7,6 +7,7 @@
 #include "CapabilityList.h"
 #include "DriverGuard.h"
 #include "InterfaceHookFactory.h"
+#include "KivComScope.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -39,13 +40,10 @@ bool IsIrregularDevice(const std::string& display_name) {
     return irregular;
 }
 
-// Holds the graph while the camera is asked, and takes the camera out of it at the end.
+// The graph in which a camera is asked.
 class CProbe {
 public:
     explicit CProbe(KivPtr<IBaseFilter> filter) : m_filter(std::move(filter)) {}
-    ~CProbe() {
-        if (m_added) m_graph->RemoveFilter(m_filter.Get());
-    }
 
     // The failure's text, or null.
     const char* Build(const KivWString& name, HRESULT* result);
@@ -56,7 +54,6 @@ private:
     const KivPtr<IBaseFilter> m_filter;
     KivPtr<IGraphBuilder> m_graph;
     KivPtr<ICaptureGraphBuilder2> m_builder;
-    bool m_added = false;
 };
 
 const char* CProbe::Build(const KivWString& name, HRESULT* result) {
@@ -73,9 +70,7 @@ const char* CProbe::Build(const KivWString& name, HRESULT* result) {
     bool broke = false;
     *result = SafeAddFilter(*m_graph, m_filter.Get(), name, &broke);
     if (broke) return "SafeAddFilter() meet an exception, hr=";
-    if (FAILED(*result)) return "Failed to Add Capture Filter, hr=";
-    m_added = true;
-    return nullptr;
+    return FAILED(*result) ? "Failed to Add Capture Filter, hr=" : nullptr;
 }
 
 KivPtr<IAMStreamConfig> CProbe::FindStreamConfig(HRESULT* result) {

@@ -86,18 +86,17 @@ KivResult CKivVideoCapEngine::SetSink(IKivVideoCapEngineSink* sink) {
     return ZEL_S_OK;
 }
 
-CKivVideoCapEngine::Run CKivVideoCapEngine::MakeRun(bool with_format) {
+CKivVideoCapEngine::Run CKivVideoCapEngine::MakeRun() {
     m_frames.ResetCount();
     CKivGraphRun::Setup setup{.engine = static_cast<IKivVideoCapEngine*>(this),
                               .frames = &m_frames,
                               .sink = &m_sink,
                               .path = &m_path,
                               .device = m_device,
-                              .allocator = m_allocator};
-    if (with_format) {
-        setup.format = m_format;
+                              .allocator = m_allocator,
+                              .format = m_format};
+    if (!m_has_restarted)
         setup.restart = [this](CKivGraphRun& failed) { return RestartWithDefaultFormat(failed); };
-    }
     return std::make_shared<CKivGraphRun>(setup);
 }
 
@@ -112,7 +111,7 @@ KivResult CKivVideoCapEngine::Start(bool synchronous) {
 KivResult CKivVideoCapEngine::StartAsync() {
     std::lock_guard lock(m_mutex);
     if (m_run || m_used_up) return ZEL_E_PLATFORM;
-    const Run run = MakeRun(!m_default_format);
+    const Run run = MakeRun();
     KivResult result = run->CreateEvents();
     if (result == ZEL_S_OK && run->Begin() != ZEL_S_OK) {
         KivLog(0, "CKivVideoCapEngine::Start() Failed to SetTimer.   errorcode=", GetLastError());
@@ -141,7 +140,7 @@ KivResult CKivVideoCapEngine::StartSync() {
     {
         std::lock_guard lock(m_mutex);
         if (m_run) return ZEL_E_PLATFORM;
-        run = MakeRun(!m_default_format);
+        run = MakeRun();
         result = run->CreateEvents();
         if (result == ZEL_S_OK) result = run->StartThread();
         if (result != ZEL_S_OK) return result;
@@ -163,8 +162,9 @@ KivResult CKivVideoCapEngine::RestartWithDefaultFormat(CKivGraphRun& failed) {
     Run replaced;
     std::lock_guard lock(m_mutex);
     if (m_run.get() != &failed) return ZEL_S_OK;  // it was stopped: nobody waits for a result
-    m_default_format = true;
-    const Run run = MakeRun(false);
+    m_has_restarted = true;
+    m_format.reset();
+    const Run run = MakeRun();
     KivResult result = run->CreateEvents();
     failed.RequestStop();
     if (result == ZEL_S_OK) result = run->Begin();

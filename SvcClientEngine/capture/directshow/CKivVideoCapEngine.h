@@ -43,7 +43,7 @@ private:
     using Run = std::shared_ptr<CKivGraphRun>;
 
     ~CKivVideoCapEngine() override;
-    Run MakeRun(bool with_format);
+    Run MakeRun();  // with m_mutex held
     KivResult StartAsync();
     KivResult StartSync();
     KivResult RestartWithDefaultFormat(CKivGraphRun& failed);
@@ -52,7 +52,6 @@ private:
 
     KivPtr<CKivVideoCapDevice> m_device;
     KivPtr<IKivVideoSampleAllocator> m_allocator;
-    std::optional<KivVideoFormat> m_format;
     CDelivererMgr m_deliverers;
     CKivHostLink<IKivVideoCapEngineSink> m_sink;
     CKivCaptureFrames m_frames{"CKivVideoCapEngine::MVSGCallBack"};
@@ -62,8 +61,9 @@ private:
     Run m_run;
     Run m_stopping;  // a second Stop waits for it too
     bool m_run_is_async = false;
-    bool m_used_up = false;  // an asynchronous start, and no second one
-    bool m_default_format = false;
+    bool m_used_up = false;                  // an asynchronous start, and no second one
+    std::optional<KivVideoFormat> m_format;  // none: the camera's own
+    bool m_has_restarted = false;            // without the format, after a failed start
 };
 
 }  // namespace torva

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "KivGuidText.h"
 #include "KivResult.h"
+#include "KivSystemObject.h"
 #include "KivVideoFormat.h"
-#include "SystemObjects.h"
 #include "streams.h"
 
 namespace torva {

@@ -15,18 +15,4 @@ KivResult KivHasPropertyPage(IBaseFilter* filter);
 KivResult KivShowPropertyPage(IBaseFilter* filter, const char* title, uint32_t title_length,
                               void* parent_window);
 
-// A thread that works with the system's objects.
-class KivComScope {
-public:
-    KivComScope() : m_begun(SUCCEEDED(CoInitialize(nullptr))) {}
-    KivComScope(const KivComScope&) = delete;
-    KivComScope& operator=(const KivComScope&) = delete;
-    ~KivComScope() {
-        if (m_begun) CoUninitialize();
-    }
-
-private:
-    const bool m_begun;
-};
-
 }  // namespace torva

@@ -90,20 +90,15 @@ void CKivMFCaptureRun::Transform(const KivMFPicture& picture) {
     const auto now = static_cast<uint32_t>(KivNowMs());
     m_setup.frames->UpdateIntervals(m_distances.Next(now, picture.time));
     if (!m_setup.frames->IsFrameAccepted()) return;
-    Dump(picture, now);
     KivVideoFormat format = m_format;
     format.timestamp = now;
-    if (format.video_type == zel::ZelMJPG) return DeliverDecoded(picture, format);
-    if (picture.pitch < 0) format.video_type = TurnOver(format.video_type);
-    DeliverRaw(picture, format);
-}
-
-void CKivMFCaptureRun::Dump(const KivMFPicture& picture, uint32_t now_ms) {
-    if (!m_dump.IsWanted()) return;
-    KivVideoFormat format = m_format;
-    format.timestamp = now_ms;
     if (picture.pitch < 0) format.video_type = TurnOver(format.video_type);
     m_dump.Write(format, picture.data, picture.length);
+    if (format.video_type == zel::ZelMJPG) {
+        DeliverDecoded(picture, format);
+    } else {
+        DeliverRaw(picture, format);
+    }
 }
 
 void CKivMFCaptureRun::DeliverDecoded(const KivMFPicture& picture, KivVideoFormat format) {
@@ -118,9 +113,8 @@ void CKivMFCaptureRun::DeliverDecoded(const KivMFPicture& picture, KivVideoForma
     format.timestamp = KivClearRotation(format.timestamp);
     KivSetCameraFormat(*sample, format, kCallback);
     m_setup.frames->Count();
-    const uint32_t cost = m_setup.frames->Deliver(*m_setup.deliverers, sample.Get());
-    if (cost >= CKivCaptureFrames::kSlowDelivery)
-        KivLog(1, "CKIVMFVideoCapEngine::FrameDataIndication(sample) DoDeliverImage cost=", cost, "(ms)");
+    m_setup.frames->Deliver(*m_setup.deliverers, sample.Get(),
+                            "CKIVMFVideoCapEngine::FrameDataIndication(sample)");
 }
 
 // Without a consumer the picture doesn't count, so that the camera is soon told to be silent.
@@ -134,9 +128,7 @@ void CKivMFCaptureRun::DeliverRaw(const KivMFPicture& picture, const KivVideoFor
     const auto sample =
         KivCopyCameraPicture(*m_setup.allocator, marked, picture.data, picture.length, "CKIVMFVideoCapEngine");
     if (!sample) return;
-    const uint32_t cost = m_setup.frames->Deliver(*m_setup.deliverers, sample.Get());
-    if (cost >= CKivCaptureFrames::kSlowDelivery)
-        KivLog(1, "CKIVMFVideoCapEngine::FrameDataIndication DoDeliverImage cost=", cost, "(ms)");
+    m_setup.frames->Deliver(*m_setup.deliverers, sample.Get(), "CKIVMFVideoCapEngine::FrameDataIndication");
 }
 
 void CKivMFCaptureRun::OnReadLost(HRESULT status) {

@@ -33,7 +33,6 @@ public:
 private:
     Verdict JudgeStart(KivResult* result) override;
     KivResult JudgeFirstRead(HRESULT status);
-    void Dump(const KivMFPicture& picture, uint32_t now_ms);
     void DeliverDecoded(const KivMFPicture& picture, KivVideoFormat format);
     void DeliverRaw(const KivMFPicture& picture, const KivVideoFormat& format);
 

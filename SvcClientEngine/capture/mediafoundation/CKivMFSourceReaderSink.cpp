@@ -3,9 +3,10 @@
 #include <atomic>
 
 #include "CMFBufferLock.h"
+#include "KivGuidText.h"
 #include "KivLog.h"
 #include "KivMFPlatform.h"
-#include "SystemObjects.h"
+#include "KivSystemObject.h"
 #include "dshow.h"
 #include "mferror.h"
 

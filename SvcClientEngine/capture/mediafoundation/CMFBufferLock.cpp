@@ -1,6 +1,6 @@
 #include "CMFBufferLock.h"
 
-#include "SystemObjects.h"
+#include "KivSystemObject.h"
 
 namespace torva {
 

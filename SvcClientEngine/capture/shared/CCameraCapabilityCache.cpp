@@ -29,9 +29,7 @@ bool CCameraCapabilityCache::getCapability(const KivWString& key, KivCameraCapab
 void CCameraCapabilityCache::setCapability(const KivWString& key, const KivCameraCapabilities& capabilities,
                                            bool kept_by_host) {
     std::lock_guard lock(m_mutex);
-    const auto [entry, added] = m_entries.try_emplace(key);
-    entry->second.capabilities = capabilities;
-    if (kept_by_host) entry->second.kept_by_host = true;
+    const bool added = m_entries.insert_or_assign(key, Entry{capabilities, kept_by_host}).second;
     KivLog(2, m_name, "::setCapability(), ",
            added ? "record has be storage in cache!" : "update record in cache!");
 }

@@ -17,12 +17,10 @@ public:
     explicit CCameraCapabilityCache(const char* name) : m_name(name) {}
 
     bool getCapability(const KivWString& key, KivCameraCapabilities* capabilities) const;
-    // The flag tells that the host keeps the list too. It is lost on a camera without a list. A list that came
-    // from the host brings it along: otherwise somebody might give it back to the host as a new one.
-    void setCapability(const KivWString& key, const KivCameraCapabilities& capabilities,
-                       bool kept_by_host = false);
+    // Whoever finds a list that the host doesn't keep gives it to him and sets the flag.
+    void setCapability(const KivWString& key, const KivCameraCapabilities& capabilities, bool kept_by_host);
     bool getCacheFlag(const KivWString& key, bool* flag) const;
-    void setCacheFlag(const KivWString& key, bool flag);
+    void setCacheFlag(const KivWString& key, bool flag);  // nothing, if there is no list
 
 private:
     struct Entry {

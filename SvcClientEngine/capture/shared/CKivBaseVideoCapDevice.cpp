@@ -69,7 +69,8 @@ KivResult CKivBaseVideoCapDevice::GetCapCapabilities(int32_t index, KivCameraCap
     KivCameraCapabilities capabilities;
     if (cache.getCapability(key, &capabilities) && !capabilities.empty()) {
         bool kept = false;
-        if (cache.getCacheFlag(key, &kept) && !kept) KeepByClient(key, capabilities);
+        if (cache.getCacheFlag(key, &kept) && !kept)
+            cache.setCacheFlag(key, SetCapabilityToClient(capabilities));
         return Pick(capabilities, index, capability);
     }
     KivResult result = ZEL_S_OK;
@@ -142,20 +143,21 @@ KivResult CKivBaseVideoCapDevice::ReadCamera(const KivWString& key, KivCameraCap
     CCameraCapabilityCache& cache = m_kind.cache();
     const uint64_t now = KivHoursSince1970();
     KivCameraCapabilityRecord record;
-    const KivResult kept = GetCapabilityFromClient(&record);
-    if (kept == ZEL_S_OK && IsFresh(record, now)) {
+    const KivResult read = GetCapabilityFromClient(&record);
+    if (read == ZEL_S_OK && IsFresh(record, now)) {
         *capabilities = record.capabilities;
         cache.setCapability(key, *capabilities, true);
         if (!capabilities->empty()) return ZEL_S_OK;
     } else {
-        KivLogThis(1, m_kind.aged, kept, ", now=", now, ", record.timestamp=", record.timestamp);
+        KivLogThis(1, m_kind.aged, read, ", now=", now, ", record.timestamp=", record.timestamp);
     }
     Formats formats;
     const KivResult result = ReadFormats(&formats);
     *capabilities = formats.capabilities;
-    if (result == ZEL_S_OK) cache.setCapability(key, *capabilities);
-    if (result == ZEL_S_OK || m_kind.counts_failures)
-        KeepByClient(key, formats.lasting ? *capabilities : KivCameraCapabilities());
+    if (result != ZEL_S_OK && !m_kind.counts_failures) return result;
+    // The host comes first. From the cache he would be given a list that doesn't last, too.
+    const bool kept = SetCapabilityToClient(formats.lasting ? *capabilities : KivCameraCapabilities());
+    if (result == ZEL_S_OK) cache.setCapability(key, *capabilities, kept);
     return result;
 }
 
@@ -208,21 +210,15 @@ std::string CKivBaseVideoCapDevice::GetVendorId() {
     return m_vendor_id;
 }
 
-void CKivBaseVideoCapDevice::KeepByClient(const KivWString& key, const KivCameraCapabilities& capabilities) {
-    const KivResult result = SetCapabilityToClient({KivHoursSince1970(), capabilities});
-    m_kind.cache().setCacheFlag(key, result == ZEL_S_OK);
-}
-
-KivResult CKivBaseVideoCapDevice::SetCapabilityToClient(const KivCameraCapabilityRecord& record) {
+bool CKivBaseVideoCapDevice::SetCapabilityToClient(const KivCameraCapabilities& capabilities) {
     const std::string key = GetUniqueKey();
-    const bool told = m_sink.Call([&](IKivVideoCapDeviceSink& sink) {
+    return m_sink.Call([&](IKivVideoCapDeviceSink& sink) {
         KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilityToClient() begin.");
-        const std::string text = KivWriteCapabilities(record);
+        const std::string text = KivWriteCapabilities({KivHoursSince1970(), capabilities});
         sink.SetCapability(key.data(), static_cast<uint32_t>(key.size()), text.data(),
                            static_cast<uint32_t>(text.size()));
         KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilityToClient() end key=", key);
     });
-    return told ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
 // The host answers by SetCapabilities or through the configuration store.

@@ -66,9 +66,8 @@ private:
 
     std::string GetUniqueKey();
     std::string GetVendorId();
-    KivResult SetCapabilityToClient(const KivCameraCapabilityRecord& record);
+    bool SetCapabilityToClient(const KivCameraCapabilities& capabilities);  // false: nobody is there
     KivResult GetCapabilityFromClient(KivCameraCapabilityRecord* record);
-    void KeepByClient(const KivWString& key, const KivCameraCapabilities& capabilities);
     void NotifyCapQueryResult(KivResult result);
 
     const Kind m_kind;

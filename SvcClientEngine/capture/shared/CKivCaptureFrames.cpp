@@ -48,7 +48,7 @@ void CKivCaptureFrames::UpdateIntervals(const CKivFrameDistances::Distances& dis
 }
 
 bool CKivCaptureFrames::IsFrameAccepted() {
-    return m_filter.CheckFrame(static_cast<uint32_t>(KivNowMs()));
+    return !m_filter || m_filter->CheckFrame(static_cast<uint32_t>(KivNowMs()));
 }
 
 // In each of these calls the host may stop the camera or replace its sink.

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <optional>
 
 #include "CDelivererMgr.h"
 #include "CFrameRateFilter.h"
@@ -10,6 +11,7 @@
 #include "IKivVideoCapEngine.h"
 #include "IKivVideoSample.h"
 #include "IKivVideoSampleAllocator.h"
+#include "KivLog.h"
 #include "KoTime.h"
 
 namespace torva {
@@ -35,7 +37,8 @@ public:
     // `caller` begins the log lines about changes: the function that gets the pictures.
     explicit CKivCaptureFrames(const char* caller) : m_caller(caller) { ResetIntervals(); }
 
-    void SetTargetRate(float frame_rate) { m_filter.Reset(frame_rate); }  // before pictures come
+    // Before pictures come. Without a rate all of them are accepted.
+    void SetTargetRate(float frame_rate) { m_filter.emplace().Reset(frame_rate); }
     void ResetIntervals();
     void ForgetSize() { m_size = 0; }  // the host is told the next picture's in any case
     void ResetCount() { m_count = 0; }
@@ -48,16 +51,16 @@ public:
                      const CKivCallGate& gate);
     void Count() { m_count.fetch_add(1, std::memory_order_relaxed); }
 
-    // Gives the milliseconds that the consumers took.
-    template <class Picture>  // a sample or a pack
-    uint32_t Deliver(CDelivererMgr& deliverers, Picture* picture) {
+    // `caller` begins the log line about slow consumers, `more` ends it.
+    template <class Picture, class... More>  // a sample or a pack
+    void Deliver(CDelivererMgr& deliverers, Picture* picture, const char* caller, const More&... more) {
         const uint64_t begin = KivNowMs();
         m_delivering = true;
         deliverers.DoDeliverImage(picture);
         m_delivering = false;
-        return static_cast<uint32_t>(KivNowMs() - begin);
+        const uint64_t cost = KivNowMs() - begin;
+        if (cost >= 50) KivLog(1, caller, " DoDeliverImage cost=", cost, "(ms)", more...);
     }
-    static constexpr uint32_t kSlowDelivery = 50;  // ms
 
     uint64_t GetCount() const { return m_count.load(std::memory_order_relaxed); }
     bool IsDelivering() const { return m_delivering.load(std::memory_order_relaxed); }
@@ -68,7 +71,7 @@ private:
     using Intervals = std::array<std::atomic<int32_t>, 4>;  // as KIV_CAPTURE_OPTION_INTERVAL_STATS gives them
 
     const char* const m_caller;
-    CFrameRateFilter m_filter;
+    std::optional<CFrameRateFilter> m_filter;
     CFrameRateMonitor m_monitor;
     std::atomic<uint64_t> m_count{0};
     std::atomic<bool> m_delivering{false};

@@ -3,7 +3,7 @@
 namespace torva {
 
 void CKivRawCaptureDump::Write(const KivVideoFormat& format, const uint8_t* data, uint32_t length) {
-    if (!IsWanted()) return;
+    if (!m_stream.IsWanted()) return;
     const bool compressed = format.video_type == zel::ZelMJPG;
     if (compressed != m_compressed) {
         m_compressed = compressed;

@@ -10,8 +10,7 @@ class CKivRawCaptureDump {
 public:
     explicit CKivRawCaptureDump(const char* stream) : m_name(stream) {}
 
-    bool IsWanted() { return m_stream.IsWanted(); }
-    // Of the format: type, time and size as the media type has it.
+    // Nothing while no dump is wanted. Of the format: type, time and size as the media type has it.
     void Write(const KivVideoFormat& format, const uint8_t* data, uint32_t length);
 
 private:

@@ -1,11 +1,11 @@
 #include <algorithm>
 
 #include "CKivMFMP4Decoder.h"
+#include "KivGuidText.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 #include "KivSystemObject.h"
 #include "MFFailure.h"
-#include "SystemObjects.h"
 #include "d3d10.h"
 #include "d3d11.h"
 

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "KivSystemObject.h"
+#include "objbase.h"
 
 namespace torva {
 

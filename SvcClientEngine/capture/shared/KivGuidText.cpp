@@ -1,4 +1,4 @@
-#include "SystemObjects.h"
+#include "KivGuidText.h"
 
 #include <bit>
 
