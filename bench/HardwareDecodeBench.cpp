@@ -10,6 +10,7 @@
 #include "KivVideoDecoderFactory.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
+#include "SilentMediaCodec.h"
 #include "X264Stream.h"
 
 namespace kivtest {
@@ -108,25 +109,10 @@ void DecodeWithRuntime(benchmark::State& state) {
 }
 
 // The host's decoder does nothing, so this is the engine's own time.
-class IdleCodec final : public zel::IHWMediaCodec {
-public:
-    virtual ~IdleCodec() = default;
-    KivResult Reserved0() override { return ZEL_E_NOTIMPL; }
-    KivResult SetSink(zel::IHWMediaCodecSink*) override { return ZEL_S_OK; }
-    KivResult SetParamSets(const zel::HWMediaCodecParamSets*) override { return ZEL_S_OK; }
-    KivResult SetFrameInfo(uint32_t, uint32_t, uint32_t, const KivViewInfo*) override { return ZEL_S_OK; }
-    KivResult DecodeFrame(const uint8_t*, uint32_t, uint32_t) override { return ZEL_S_OK; }
-    KivResult Reserved5() override { return ZEL_E_NOTIMPL; }
-    KivResult Destroy() override {
-        delete this;
-        return ZEL_S_OK;
-    }
-};
-
 void FeedHostsDecoder(benchmark::State& state) {
     const KivTestScope scope;
     KivGetProcessState().hw_media_codec_factory = [](const char*, zel::IHWMediaCodec** out,
-                                                     zel::IHWMediaCodecSink*) { *out = new IdleCodec; };
+                                                     zel::IHWMediaCodecSink*) { *out = new SilentMediaCodec; };
     RunEngine(state, 1);
     KivGetProcessState().hw_media_codec_factory = nullptr;
 }

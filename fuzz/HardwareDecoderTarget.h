@@ -7,36 +7,25 @@
 #include <numeric>
 #include <span>
 
-#include "IHWMediaCodec.h"
 #include "KivProcessState.h"
 #include "KivVideoDecoderFactory.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
+#include "SilentMediaCodec.h"
 
 namespace KivFuzz {
 
 // A host's decoder that reads all it gets. Each set and access unit begins with a start code.
-class ReadingCodec final : public zel::IHWMediaCodec {
+class ReadingCodec final : public kivtest::SilentMediaCodec {
 public:
-    virtual ~ReadingCodec() = default;
-    KivResult Reserved0() override { return ZEL_E_NOTIMPL; }
-    KivResult SetSink(zel::IHWMediaCodecSink*) override { return ZEL_S_OK; }
     KivResult SetParamSets(const zel::HWMediaCodecParamSets* sets) override {
         ReadSet(sets->sps, sets->sps_length);
         for (uint32_t i = 0; i < sets->pps_count; ++i) ReadSet(sets->pps[i], sets->pps_lengths[i]);
         return ZEL_S_OK;
     }
-    KivResult SetFrameInfo(uint32_t, uint32_t, uint32_t, const torva::KivViewInfo*) override {
-        return ZEL_S_OK;
-    }
     KivResult DecodeFrame(const uint8_t* data, uint32_t length, uint32_t) override {
         Read(data, length);
         return length % 16 == 0;
-    }
-    KivResult Reserved5() override { return ZEL_E_NOTIMPL; }
-    KivResult Destroy() override {
-        delete this;
-        return ZEL_S_OK;
     }
 
 private:

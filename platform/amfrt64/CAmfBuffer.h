@@ -14,6 +14,8 @@ public:
           m_time(time) {}
 
     amf::AMF_RESULT QueryInterface(const amf::AMFGuid& id, void** out) override {
+        const CDriverWork work;
+        if (const auto fault = AmfFault("AMFBuffer::QueryInterface")) return *fault;
         if (id != kId) return CAmfStorage::QueryInterface(id, out);
         Acquire();
         *out = static_cast<amf::AMFBuffer*>(this);

@@ -61,6 +61,8 @@ int32_t CRelighter::Initialize(uint32_t kind, const FenwaGPUSettings* settings) 
 }
 
 int32_t CRelighter::Query(uint32_t kind, uint32_t requirement, uint32_t* value) {
+    if (const uint32_t fault = KivTakeFault("FenwaRelightingFeature::Query"))
+        return static_cast<int32_t>(fault);
     if (kind != 1 || requirement < 1 || requirement > 6 || !value) return -1;
     *value = requirement >= 5 ? 2 : 1;  // whole pairs of pixels share their colour
     return 0;

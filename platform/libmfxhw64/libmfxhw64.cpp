@@ -27,12 +27,14 @@ mfxStatus MFXQueryVersion(mfxSession session, mfxVersion* version) {
 mfxStatus MFXVideoCORE_SyncOperation(mfxSession session, mfxSyncPoint sync_point, mfxU32 wait) {
     const CDriverWork work;
     const auto ordered = TakeDriverFault("MFXVideoCORE_SyncOperation", wait, MFX_WRN_IN_EXECUTION);
-    return Answer(ordered, [&] {
+    const auto finish = [&] {
         if (!sync_point) return MFX_ERR_NULL_PTR;
         if (!IsOpen(session)) return MFX_ERR_INVALID_HANDLE;
         const bool known = sync_point == &session->encoder || sync_point == &session->decoder;
         return known && sync_point->pending ? sync_point->Finish() : MFX_ERR_INVALID_HANDLE;
-    });
+    };
+    if (ordered && *ordered < 0) Answer({}, finish);  // the device has done it, and only the result is lost
+    return Answer(ordered, finish);
 }
 
 mfxStatus MFXVideoENCODE_Query(mfxSession session, mfxVideoParam* in, mfxVideoParam* out) {

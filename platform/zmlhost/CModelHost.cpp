@@ -1,7 +1,6 @@
 #include "CModelHost.h"
 
 #include <chrono>
-#include <cstdlib>
 #include <cstring>
 #include <thread>
 #include <utility>
@@ -18,10 +17,6 @@ bool HasEffects(uint32_t mode) {
     return mode >= 6 && mode <= 10;
 }
 
-void Sleep(int64_t milliseconds) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-}
-
 // Pictures in which faces are to be found are the only ones that come with red first.
 std::vector<uint8_t> PutBlueFirst(const vision::Picture& picture) {
     std::vector<uint8_t> bytes(picture.data, picture.data + size_t{3} * picture.width * picture.height);
@@ -30,8 +25,6 @@ std::vector<uint8_t> PutBlueFirst(const vision::Picture& picture) {
 }
 
 }  // namespace
-
-CModelHost::CModelHost(const std::string& link, const HostFaults& faults) : m_link(link), m_faults(faults) {}
 
 bool CModelHost::Open() {
     // The engine has made them all; nobody else would ever use new ones.
@@ -45,9 +38,8 @@ bool CModelHost::Open() {
 }
 
 void CModelHost::Run() {
-    Tell(ipc::Event::kInitConfirm, [&](ipc::Event& event) {
-        const int64_t process = m_faults.GetNumber("pid", 1);
-        event.init = {{1, 0, 0, 1}, 0, process < 0 ? GetCurrentProcessId() : static_cast<uint32_t>(process)};
+    Tell(ipc::Event::kInitConfirm, [](ipc::Event& event) {
+        event.init = {{1, 0, 0, 1}, 0, GetCurrentProcessId()};
     });
     Tell(ipc::Event::kModelVersion,
          [](ipc::Event& event) { std::memcpy(event.text, kModelVersion, sizeof(kModelVersion)); });
@@ -55,7 +47,8 @@ void CModelHost::Run() {
     std::thread camera([this] { TakePictures(m_camera); });
     std::thread screens([this] { TakePictures(m_screens); });
     std::thread pings([this] {
-        for (;; Sleep(10'000)) Tell(ipc::Event::kPing, [](ipc::Event&) {});
+        for (;; std::this_thread::sleep_for(std::chrono::seconds(10)))
+            Tell(ipc::Event::kPing, [](ipc::Event&) {});
     });
     for (;;) m_commands.read([this](const ipc::Command& command) { TakeCommand(command); }, INFINITE);
 }
@@ -102,7 +95,6 @@ void CModelHost::TakePictures(ipc::FrameChannel& pictures) {
 void CModelHost::AnswerPicture(ipc::Frame& frame) {
     const uint32_t number = ipc::ReadOnce(frame.number), task = frame.taskKind;
     const bool skips_analysis = frame.requestOption != 0;
-    MisbehaveBefore();
     const int pixel_size = task == ipc::Frame::kContentBoxes ? 1 : 3;
     uint64_t width = ipc::ReadOnce(frame.width), height = ipc::ReadOnce(frame.height);
     if (task == ipc::Frame::kFaces) width = 160, height = 90;
@@ -117,16 +109,14 @@ void CModelHost::AnswerPicture(ipc::Frame& frame) {
             const std::vector<uint8_t> bytes = PutBlueFirst(picture);
             vision::Picture turned = picture;
             turned.data = bytes.data();
-            return AnswerText(m_faces, "JW", WriteFaces(FindFaces(turned, kMostFaces)), number);
+            return AnswerText(m_faces, WriteFaces(FindFaces(turned, kMostFaces)), number);
         }
         case ipc::Frame::kPerson:
             return AnswerPerson(picture, !skips_analysis, number);
         case ipc::Frame::kContentBoxes:
-            return AnswerText(m_contents, "JC", WriteContents(m_content_finder.Find(picture, kMostContents)),
-                              number);
+            return AnswerText(m_contents, WriteContents(m_content_finder.Find(picture, kMostContents)), number);
         case ipc::Frame::kScreenRoi:
-            return AnswerText(m_regions, "JRC", WriteContents(m_region_finder.Find(picture, kMostContents)),
-                              number);
+            return AnswerText(m_regions, WriteContents(m_region_finder.Find(picture, kMostContents)), number);
         default:
             m_log.Write(0, "unknown task " + std::to_string(task));
     }
@@ -134,61 +124,32 @@ void CModelHost::AnswerPicture(ipc::Frame& frame) {
 
 void CModelHost::AnswerPerson(const vision::Picture& picture, bool analyse, uint32_t number) {
     if (HasEffects(m_mode)) {
-        return Answer(m_effects, "LA", [&](ipc::FenwaAnswer& answer) {
-            m_effects_model.Answer(picture, analyse, answer);
-            answer.maskLength = SayLength(answer.maskLength);
-            ipc::WriteNumber(answer.number, number);
-        });
+        m_effects.write(
+            [&](ipc::FenwaAnswer& answer) {
+                m_effects_model.Answer(picture, analyse, answer);
+                ipc::WriteNumber(answer.number, number);
+            },
+            kWait);
+        return;
     }
-    Answer(m_masks, "FR", [&](ipc::Frame& answer) {
-        vision::FindPerson(picture, answer.data);
-        answer.length = SayLength(static_cast<size_t>(picture.width) * picture.height);
-        answer.resultReady = 1;
-        ipc::WriteNumber(answer.number, number);
-    });
+    m_masks.write(
+        [&](ipc::Frame& answer) {
+            vision::FindPerson(picture, answer.data);
+            answer.length = static_cast<uint32_t>(picture.width * picture.height);
+            answer.resultReady = 1;
+            ipc::WriteNumber(answer.number, number);
+        },
+        kWait);
 }
 
 template <class Channel>
-void CModelHost::AnswerText(Channel& channel, const char* name, std::string text, uint32_t number) {
-    if (m_faults.Has("text")) text.resize(text.size() / 2);
-    Answer(channel, name, [&](typename Channel::message& answer) {
-        std::memcpy(answer.data, text.data(), std::min(text.size(), Channel::message::kCapacity));
-        answer.length = SayLength(text.size());
-        answer.resultReady = 1;
-        ipc::WriteNumber(answer.number, number);
-    });
-}
-
-template <class Channel, class Fill>
-void CModelHost::Answer(Channel& channel, const char* name, Fill fill) {
-    if (m_faults.Has("late")) Sleep(m_faults.GetNumber("late", 700));
-    if (m_faults.Has("lists")) WriteNonsense(name);
-    channel.write(fill, kWait);
-}
-
-uint32_t CModelHost::SayLength(size_t truth) const {
-    const int64_t wanted = m_faults.GetNumber("length", UINT32_MAX);
-    return static_cast<uint32_t>(wanted < 0 ? truth : wanted);
-}
-
-void CModelHost::MisbehaveBefore() {
-    const int64_t picture = ++m_pictures;
-    if (picture == m_faults.GetNumber("crash", 1)) std::abort();
-    if (const int64_t last = m_faults.GetNumber("hang", 1); last >= 0 && picture >= last) Sleep(3600'000);
-    for (int64_t lines = m_faults.GetNumber("log", 1000); lines > 0; --lines) {
-        m_log.Write(2, std::string(2000, 'x') + std::to_string(lines));
-    }
-}
-
-void CModelHost::WriteNonsense(const std::string& channel) {
-    constexpr size_t kLists = 24;
-    const HANDLE mapping = OpenFileMappingA(FILE_MAP_ALL_ACCESS, FALSE, (m_link + channel + "_shm").c_str());
-    if (void* const view = MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, kLists)) {
-        std::random_device random;
-        for (size_t i = 0; i < kLists / 4; ++i) {
-            std::atomic_ref(static_cast<uint32_t*>(view)[i]).store(random() >> random() % 32);
-        }
-        UnmapViewOfFile(view);
-    }
-    if (mapping) CloseHandle(mapping);
+void CModelHost::AnswerText(Channel& channel, const std::string& text, uint32_t number) {
+    channel.write(
+        [&](typename Channel::message& answer) {
+            const size_t length = text.copy(reinterpret_cast<char*>(answer.data), Channel::message::kCapacity);
+            answer.length = static_cast<uint32_t>(length);
+            answer.resultReady = 1;
+            ipc::WriteNumber(answer.number, number);
+        },
+        kWait);
 }

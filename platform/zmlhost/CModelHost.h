@@ -2,18 +2,16 @@
 
 #include <atomic>
 #include <mutex>
-#include <random>
 #include <string>
 
 #include "CContentFinder.h"
 #include "CEffectsModel.h"
 #include "CHostLog.h"
-#include "HostFaults.h"
 
 // The engine's partner: takes its commands and answers its pictures until it is killed.
 class CModelHost {
 public:
-    CModelHost(const std::string& link, const HostFaults& faults);
+    explicit CModelHost(const std::string& link) : m_link(link) {}
 
     bool Open();  // false: there is no engine that waits for it
     [[noreturn]] void Run();
@@ -28,17 +26,10 @@ private:
     void AnswerPicture(ipc::Frame& frame);
     void AnswerPerson(const vision::Picture& picture, bool analyse, uint32_t number);
     template <class Channel>
-    void AnswerText(Channel& channel, const char* name, std::string text, uint32_t number);
-    template <class Channel, class Fill>
-    void Answer(Channel& channel, const char* name, Fill fill);
-    uint32_t SayLength(size_t truth) const;
-    void MisbehaveBefore();
-    void WriteNonsense(const std::string& channel);
+    void AnswerText(Channel& channel, const std::string& text, uint32_t number);
 
     const std::string m_link;
-    const HostFaults m_faults;
     std::atomic<uint32_t> m_mode{0};
-    std::atomic<int64_t> m_pictures{0};
 
     ipc::CommandChannel m_commands{ipc::role::reader};
     CHostLog m_log;

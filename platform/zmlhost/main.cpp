@@ -18,10 +18,8 @@ int main(int count, char** arguments) {
         read("PID=", engine);
         read("MID=", launch);
     }
-    const HostFaults faults(launch);
-    if (faults.Has("exit")) return 1;
     ReportCrashes(engine, launch);
-    CModelHost host(ipc::GetLinkName(engine, launch), faults);
+    CModelHost host(ipc::GetLinkName(engine, launch));
     if (host.Open()) host.Run();
     std::fprintf(stderr, "zmlhost: no engine %u waits for launch %u\n", engine, launch);
     return 1;

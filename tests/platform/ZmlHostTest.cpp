@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <optional>
 
@@ -19,13 +19,7 @@ constexpr uint32_t kWait = 20'000;
 // The engine's side of the link, with nothing that makes up for mistakes.
 class ZmlHost : public testing::Test {
 protected:
-    ~ZmlHost() override {
-        process.reset();
-        unsetenv("KIV_ZMLHOST");
-    }
-
-    void Start(const char* faults = "", uint32_t launch = kLaunch) {
-        setenv("KIV_ZMLHOST", faults, 1);
+    void Start(uint32_t launch = kLaunch) {
         const std::string link = ipc::GetLinkName(GetCurrentProcessId(), kLaunch);
         const auto open = [&](auto& channel, const char* name) { return channel.open(link + name); };
         ASSERT_TRUE(open(commands, "C") && open(events, "E") && open(masks, "FR") && open(camera, "FW") &&
@@ -207,22 +201,10 @@ TEST_F(ZmlHost, AnalysesForEffects) {
     });
 }
 
-TEST_F(ZmlHost, MisbehavesAsItIsTold) {
-    Start("pid=1 length=99 text log=2 late=20 hang=3");
-    EXPECT_EQ(GetEvent(ipc::Event::kInitConfirm).init.process_id, 1u);
-    const BgrPicture screen(64, 16, {255, 255, 255});
-    Ask(screens, ipc::Frame::kContentBoxes, screen);
-    EXPECT_EQ(TakeText(contents).substr(0, 23), R"({"ContentNum":1,"Conten)");
-    EXPECT_EQ(GetLine(log), std::string(2000, 'x') + "2");
-    Ask(camera, ipc::Frame::kPerson, screen);
-    Take(masks, [](const ipc::Frame& answer) { EXPECT_EQ(answer.length, 99u); });
-    Ask(camera, ipc::Frame::kPerson, screen);
-    EXPECT_FALSE(masks.read([](const ipc::Frame&) {}, 100));
-}
-
 TEST_F(ZmlHost, LeavesItsStackWhenItCrashes) {
-    Start("crash=1");
-    Ask(camera, ipc::Frame::kPerson, BgrPicture(64, 36, {0, 0, 0}));
+    Start();
+    GetEvent(ipc::Event::kInitConfirm);
+    kill(static_cast<pid_t>(process->GetId()), SIGABRT);
     EXPECT_TRUE(process->EndsWithin(kWait));
     char folder[MAX_PATH];
     GetTempPathA(MAX_PATH, folder);
@@ -237,7 +219,7 @@ TEST_F(ZmlHost, LeavesItsStackWhenItCrashes) {
 }
 
 TEST_F(ZmlHost, EndsWhereNoEngineWaits) {
-    Start("", kLaunch + 1);
+    Start(kLaunch + 1);
     EXPECT_TRUE(process->EndsWithin(kWait));
 }
 

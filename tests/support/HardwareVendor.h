@@ -54,8 +54,9 @@ inline const HardwareVendor kAmdGraphics{
     .start_calls = {"AMFFactory::CreateContext", "AMFContext::InitDX11", "AMFComponent::GetCaps"},
     .calls = {"AMFFactory::CreateComponent", "AMFPropertyStorage::SetProperty FrameRate", "AMFComponent::Init",
               "AMFContext::AllocSurface", "AMFData::Convert", "AMFComponent::SubmitInput",
-              "AMFComponent::QueryOutput", "AMFPropertyStorage::GetProperty OutputDataType",
-              "AMFComponent::Flush", "AMFComponent::Terminate", "AMFContext::Terminate"},
+              "AMFComponent::QueryOutput", "AMFBuffer::QueryInterface",
+              "AMFPropertyStorage::GetProperty OutputDataType", "AMFComponent::Flush",
+              "AMFComponent::Terminate", "AMFContext::Terminate"},
     .failures = {1, 25},  // unknown, input full
     .submit = "AMFComponent::SubmitInput",
     .wait = nullptr,

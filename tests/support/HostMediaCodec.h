@@ -8,8 +8,8 @@
 #include "CPnUnknown.h"
 #include "CallNotes.h"
 #include "CodecSession.h"
-#include "IHWMediaCodec.h"
 #include "KivProcessState.h"
+#include "SilentMediaCodec.h"
 
 // Hardware decoders as hosts bring them.
 namespace kivtest {
@@ -59,16 +59,14 @@ public:
     std::function<void(const zel::HWMediaCodecParamSets&)> on_sets;
 
 private:
-    class Codec final : public zel::IHWMediaCodec {
+    class Codec final : public SilentMediaCodec {
     public:
         explicit Codec(HostMediaCodecs& host) : m_host(host) {
             const std::lock_guard guard(host.lock);
             ++host.m_alive;
             if (host.m_thread == Thread::kOwn) m_worker = std::thread([this] { Work(); });
         }
-        virtual ~Codec() = default;
 
-        KivResult Reserved0() override { return ZEL_E_NOTIMPL; }
         KivResult SetSink(zel::IHWMediaCodecSink* sink) override {
             {
                 const std::lock_guard guard(m_lock);
@@ -99,7 +97,6 @@ private:
             m_changed.notify_all();
             return ZEL_S_OK;
         }
-        KivResult Reserved5() override { return ZEL_E_NOTIMPL; }
         // Waits for its thread, as hosts do.
         KivResult Destroy() override {
             EXPECT_EQ(s_deliveries, 0);

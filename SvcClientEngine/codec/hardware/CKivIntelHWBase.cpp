@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "CKivExportTrace.h"
 #include "KivProcessState.h"
@@ -104,6 +105,13 @@ bool CKivIntelHWBase::IsEncodeSupportForShare() {
 
 bool CKivIntelHWBase::Hangs() const {
     return m_fatal == MFX_ERR_GPU_HANG || m_fatal == MFX_ERR_DEVICE_FAILED || m_fatal == MFX_ERR_DEVICE_LOST;
+}
+
+void CKivIntelHWBase::KeepForGood(std::shared_ptr<const void> memory) {
+    static std::mutex mutex;
+    static auto& all = *new std::vector<std::shared_ptr<const void>>;  // guarded by it
+    const std::lock_guard lock(mutex);
+    all.push_back(std::move(memory));
 }
 
 template <class Entry, class... Arguments>

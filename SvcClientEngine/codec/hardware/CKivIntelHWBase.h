@@ -6,9 +6,6 @@
 
 namespace torva {
 
-// How long anybody waits for a graphics adapter.
-constexpr uint32_t kKivHardwareWaitMs = 6000;
-
 // One session with the Intel runtime, and the only place where the engine calls it. It belongs to one codec and
 // its thread. Statuses are passed on as they come; no exception does.
 class CKivIntelHWBase {
@@ -49,9 +46,10 @@ public:
 
     // The status that ended the codec; 0: it works.
     void SetFatalStatus(mfxStatus status) { m_fatal = status; }
-    mfxStatus GetFatalStatus() const { return m_fatal; }
     // With that status the driver may still be at work, also on the codec's memory, for ever.
     bool Hangs() const;
+    // For that memory: it lives as long as the process.
+    static void KeepForGood(std::shared_ptr<const void> memory);
 
 private:
     void GetVersion();

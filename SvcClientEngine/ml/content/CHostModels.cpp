@@ -15,10 +15,12 @@ class CHostModels final : public IContentModels {
 public:
     bool Start() override {
         KivMLClient& client = *KivMLClient::Instance();
+        if (!client.start()) return false;
+        // Now, as there must be a host to hear of it.
         if (const std::string folder = GetVrkLibraryPath(); KivHasVrk(folder)) {
             client.setPath(folder, ipc::Command::kVrkFolder);
         }
-        return client.start();
+        return true;
     }
     bool FindContent(const ModelPicture& luma, std::string* answer) override {
         return KivMLClient::Instance()->requestContentbox(Describe(luma), *answer);

@@ -13,7 +13,7 @@ namespace torva {
 // it. Its flag goes after 1000 pictures, or 300 where dumps are limited. One thread.
 class CKivContentDetectDump {
 public:
-    // Both counts are the filter's: pictures since the last answer, and refusals since then.
+    // Both counts are the filter's: pictures since the last answer, and refusals because of such.
     void DumpFrame(const ModelPicture& picture, uint32_t feeds, uint32_t refusals);
     void DumpContentBoxList(std::span<const ContentBox> boxes);
 

@@ -50,7 +50,8 @@ void CRelightingPreparation::InitializeRelightingFeature(const CFenwaLibrary& li
         KivLogThis(0, "CKivFenwaPostNode::InitializeRelightingFeature, no FenwaRelightingFeature was made");
         return;
     }
-    auto prepared = std::make_unique<Prepared>(Prepared{{made, library.DestroyFenwaSDKRelightingFeature}, {}});
+    auto prepared = std::make_unique<Prepared>(
+        Prepared{{made, library.DestroyFenwaSDKRelightingFeature}, {1, 1, 1, 1, 1, 1}});
     FenwaGPUSettings settings{};
     settings = *library.GetSuggestedFenwaSDKGPUSettings_V2(&settings);
     KivLogThis(2, "CKivFenwaPostNode::InitializeRelightingFeature, GPU settings - passExecutionStrategy: ",

@@ -14,7 +14,7 @@ class CRelightingPreparation {
 public:
     struct Prepared {
         std::unique_ptr<FenwaRelightingFeature, void (*)(FenwaRelightingFeature*)> feature;
-        uint32_t requirements[6];  // 1 to 6, in this order
+        uint32_t requirements[6];  // 1 to 6, in this order; 1 where the SDK tells none
     };
 
     CRelightingPreparation() = default;

@@ -73,8 +73,8 @@ KivResult KivMLHostAgent::launch(uint32_t number) {
         KivLogThis(0, "zmlipc>> KivMLHostAgent::start, failed to open IPC channels");
         return ZEL_E_FAIL;
     }
-    launched->process = CHostProcess::launch(GetCommandLine(m_path, number, m_deaths != 0),
-                                             [this, number] { onProcessDied(number); });
+    launched->process =
+        CHostProcess::launch(GetCommandLine(m_path, number, m_deaths != 0), [this] { onProcessDied(); });
     if (!launched->process) {
         KivLogThis(
             1, "zmlipc>> KivMLHostAgent::start, Failed to launch media process. Error code = ", GetLastError());
@@ -117,14 +117,15 @@ void KivMLHostAgent::tellSettings() {
 }
 
 // On a thread of the system's.
-void KivMLHostAgent::onProcessDied(uint32_t number) {
+void KivMLHostAgent::onProcessDied() {
     std::unique_lock life(m_life);
-    if (m_stopped || !m_launch || m_launch->number != number) return;
+    if (m_stopped) return;
     std::unique_ptr<Launch> dead = std::move(m_launch);
     m_handling_death = true;
     life.unlock();
 
     m_channels.Set(nullptr);
+    const uint32_t number = dead->number;
     const uint32_t process_id = dead->process_id;
     dead.reset();
     bool again = m_deaths < kMostDeaths;

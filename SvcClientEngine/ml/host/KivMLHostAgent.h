@@ -49,7 +49,7 @@ private:
 
     KivResult launch(uint32_t number);
     void tellSettings();
-    void onProcessDied(uint32_t number);
+    void onProcessDied();
     void onEvent(Launch& from, const ipc::Event& event);
     void onInitConfirm(Launch& from, const ipc::Event::InitConfirm& confirmed);
     template <class Fill>

@@ -25,7 +25,6 @@ public:
     bool open(const std::string& name);
     void interrupt();  // for good: all waits end, and nothing is written any more
     void reset();      // all slots are free again, whatever the other process does with them
-    bool is_open() const { return m_view != nullptr; }
 
     // For the writer: a free slot to fill, and then to publish. For the reader: the oldest filled slot, and
     // then to give back. Negative: there was none within that time.

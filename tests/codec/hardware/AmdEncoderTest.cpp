@@ -118,6 +118,12 @@ TEST_F(AmdEncoder, ChangesWhatChanged) {
               }),
               "NumOfTemporalEnhancmentLayers=1 TargetBitrate=500000 ");
     EXPECT_EQ(change([&] { m_encoder->SetEncodeParam(&record); }), "");
+    EXPECT_EQ(change([&] {
+                  record.encode_frame_rate[0] = 0.5f;
+                  m_encoder->SetEncodeParam(&record);
+                  m_encoder->EncodeKeyFrame(0, 0);
+              }),
+              "FrameRate=1 ");
 }
 
 // The encoder is full now and then, gives its pictures up to three calls late, and is told new things

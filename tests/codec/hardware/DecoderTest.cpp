@@ -146,6 +146,14 @@ TEST_F(HostDecoders, GetNoMoreThanTheirTablesHold) {
     EXPECT_EQ(decode(2), ZEL_S_OK);
     EXPECT_EQ(host.Take(), (std::vector<std::string>{"sets 320x180 2"}));
     EXPECT_EQ(shown.key_frames_lost, 3);
+
+    // Those of a lower layer, ahead of the stream's own, take no place.
+    const Bytes own = MakeParameterSets(stream[0].bytes, 100);
+    const Bytes picture{0, 0, 1, 0x65};
+    Bytes layers(own.begin(), std::search(own.begin(), own.end(), picture.begin(), picture.end()));
+    layers.insert(layers.end(), own.begin(), own.end());
+    EXPECT_EQ(Decode(*decoder, {.time_stamp = 1, .bytes = layers}), ZEL_S_OK);
+    EXPECT_EQ(host.Take(), (std::vector<std::string>{"sets 320x180 100"}));
 }
 
 // One set that begins as another one does is no part of it.

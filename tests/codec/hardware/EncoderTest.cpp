@@ -243,13 +243,17 @@ TEST_P(HardwareEncoder, EachUnitIsARecordWithMetadataAheadOfTheFirstSlice) {
     parser.SetUp({.picture_width = 640, .picture_height = 360, .act = true, .log = {}});
     uint32_t highest = 0;
     for (int i = 0; i < 12; ++i) {
-        const bool tells = i % 4 == 1;
+        const bool tells = i % 4 == 1, overlaps = i % 4 == 3;
         if (tells) {
             const CodecImmersiveRecord immersive{19, &place, &mask};
             const CodecROIRecord regions{2, people, 0, 640, 360, 1};
             EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_S_OK);
             EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &immersive), ZEL_S_OK);
             EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
+        }
+        if (overlaps) {
+            const KivOverlapPosition camera{1920, 1080, 7, 50, 320, 180};
+            EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_OVERLAP_POS, &camera), ZEL_S_OK);
         }
         if (i == 6) encoder->EncodeKeyFrame(1, 0);
         outputs.clear();
@@ -276,10 +280,11 @@ TEST_P(HardwareEncoder, EachUnitIsARecordWithMetadataAheadOfTheFirstSlice) {
         // Parameter sets, the first prefix, metadata, then the slices.
         EXPECT_EQ(order.starts_with("7 8 "), i == 0 || i == 6) << order;
         EXPECT_EQ(order.find("14 6 6 ") != std::string::npos, tells) << order;
-        EXPECT_EQ(std::ranges::count(units, 6u, &ReadUnit::type), tells ? 2 : 0) << order;
+        EXPECT_EQ(std::ranges::count(units, 6u, &ReadUnit::type), tells ? 2 : overlaps) << order;
         parser.ParseSEI(unit.bytes);
-        EXPECT_EQ(parser.Results().has_rect_info, tells);
+        EXPECT_EQ(parser.Results().has_rect_info, tells || overlaps);
         EXPECT_EQ(parser.Results().has_meta_info, tells);
+        EXPECT_TRUE(!overlaps || parser.Results().rect_info.x == 7);
         if (!tells) continue;
         EXPECT_TRUE(std::ranges::equal(parser.Results().rect_info.mask, mask_bytes));
         EXPECT_EQ(parser.Results().rect_info.x, 100u);
@@ -295,6 +300,7 @@ TEST_P(HardwareEncoder, KeepsToItsRateButForKeyPictures) {
     Run(*encoder, 60);
     const size_t coded = m_owner.streams[0].size();
     EXPECT_NEAR(static_cast<double>(coded), 20, 1);
+    EXPECT_NEAR(m_owner.capture_frame_rate, 30, 2);
     for (int i = 0; i < 3; ++i) {
         encoder->EncodeKeyFrame(1, -1);
         Run(*encoder, 1);

@@ -102,19 +102,37 @@ TEST_F(IntelEncoder, GoesOnWithPartialSupport) {
 TEST_F(IntelEncoder, RegionsReachTheDriver) {
     const HardwareMachine machine(kIntelGraphics);
     const KivEncodeParam record = MakeRecord({{640, 360, 900000}});
-    std::array<Bytes, 2> coded;
-    for (const bool with_region : {false, true}) {
+    // Of a key picture, behind another one or not, that tells of a region and says or not that it is new.
+    const auto get_size = [&](bool first, bool has_region, uint8_t is_new) {
         const KivPtr<IKivEncoder> encoder =
             KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateHardwareEncoder(&record, &m_owner));
         encoder->SetDataSink(&m_owner);
-        const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakePicture(640, 360, 0), 100);
+        if (!first) encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(640, 360, 0), 100).Get());
+        encoder->EncodeKeyFrame(1, 0);
+        const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakePicture(640, 360, 0), 200);
         const KivRect region{160, 80, 320, 200};
-        if (with_region) sample->SetRectListA(&region, 1, 1);
-        ASSERT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
-        coded[with_region] = m_owner.streams[0].back().bytes;
-        m_owner.streams.clear();
+        if (has_region) sample->SetRectListA(&region, 1, 1);
+        sample->SetUserFlag(is_new);
+        EXPECT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
+        return std::exchange(m_owner.streams, {})[0].back().bytes.size();
+    };
+    EXPECT_GT(get_size(true, true, 0), get_size(true, false, 0));
+    EXPECT_GT(get_size(false, true, 1), get_size(false, true, 0));
+}
+
+TEST_F(IntelEncoder, SharedPagesGetSharperOnRequest) {
+    const HardwareMachine machine(kIntelGraphics);
+    const KivEncodeParam record = MakeRecord({{640, 360, 900000}});
+    const KivPtr<IKivEncoder> encoder =
+        KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateHardwareEncoder(&record, &m_owner));
+    SetSource(*encoder, KIV_SOURCE_SHARE);
+    KivTesting::KeepLog(2);
+    for (const auto& [strategy, told] :
+         {std::pair{KivVideoStrategy{4, 9}, "MinQPP = 10,"}, {KivVideoStrategy{0, 0}, "MinQPP = 22,"}}) {
+        EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &strategy), ZEL_S_OK);
+        Run(*encoder, 1);
+        EXPECT_NE(KivTesting::TakeLog().find(told), std::string::npos) << told;
     }
-    EXPECT_GT(coded[1].size(), coded[0].size());
 }
 
 TEST_F(IntelEncoder, KeepsAHundredPicturesOfItsInput) {

@@ -21,17 +21,17 @@ using namespace torva;
 
 constexpr const char* kIntel = "libmfxhw64.dll";
 
-// With the Intel runtime found.
-class RuntimeTest : public testing::Test {
+// With the Intel runtime found. By this name these tests run first: others leave a runtime that hangs.
+class RuntimeDeathTest : public testing::Test {
 protected:
-    RuntimeTest() {
+    RuntimeDeathTest() {
         GTEST_FLAG_SET(death_test_style, "threadsafe");
         KivGetProcessState().intel_version.Set("");
         KivTesting::KeepLog(2);
         KivTesting::InstallRuntime(kIntel);
         EXPECT_EQ(KivIntelMediaInit(), 1);
     }
-    ~RuntimeTest() override { KivIntelMediaUninit(); }
+    ~RuntimeDeathTest() override { KivIntelMediaUninit(); }
 
     static size_t CountLines(const std::string& log, const std::string& text) {
         size_t count = 0;
@@ -42,7 +42,7 @@ protected:
     const KivTestScope m_scope;
 };
 
-TEST_F(RuntimeTest, ASessionOutlivesTheEngineAndItsRuntimesFile) {
+TEST_F(RuntimeDeathTest, ASessionOutlivesTheEngineAndItsRuntimesFile) {
     std::optional<CKivIntelHWBase> session(std::in_place);
     ASSERT_EQ(session->InitSession(), MFX_ERR_NONE);
     EXPECT_EQ(session->InitSession(), MFX_ERR_UNKNOWN) << "it has one";
@@ -63,7 +63,7 @@ TEST_F(RuntimeTest, ASessionOutlivesTheEngineAndItsRuntimesFile) {
 }
 
 // What hangs in the runtime can't be closed, nor lose the ground under its feet.
-TEST_F(RuntimeTest, ALostDriverIsLeftAlone) {
+TEST_F(RuntimeDeathTest, ALostDriverIsLeftAlone) {
     const auto lose = [] {
         for (const mfxStatus status : {MFX_ERR_GPU_HANG, MFX_ERR_DEVICE_FAILED, MFX_ERR_DEVICE_LOST}) {
             CKivIntelHWBase session;
@@ -89,7 +89,7 @@ TEST_F(RuntimeTest, ALostDriverIsLeftAlone) {
     EXPECT_EQ(session.UninitSession(), MFX_ERR_ABORTED) << "this one still answers";
 }
 
-TEST_F(RuntimeTest, TheFirstSessionTellsTheVersion) {
+TEST_F(RuntimeDeathTest, TheFirstSessionTellsTheVersion) {
     const struct {
         const char* version;
         uint16_t minor;
@@ -121,7 +121,7 @@ TEST_F(RuntimeTest, TheFirstSessionTellsTheVersion) {
     EXPECT_FALSE(CKivIntelHWBase::IsEncodeSupportForShare());
 }
 
-TEST_F(RuntimeTest, EveryCallTellsWhetherItWasMade) {
+TEST_F(RuntimeDeathTest, EveryCallTellsWhetherItWasMade) {
     const struct {
         const char* name;
         const char* entry;
@@ -169,7 +169,7 @@ TEST_F(RuntimeTest, EveryCallTellsWhetherItWasMade) {
     }
 }
 
-TEST_F(RuntimeTest, ASessionThatDoesNotOpenIsNone) {
+TEST_F(RuntimeDeathTest, ASessionThatDoesNotOpenIsNone) {
     CKivIntelHWBase session;
     for (const auto& [fault, status] :
          {std::pair{static_cast<uint32_t>(MFX_ERR_UNSUPPORTED), MFX_ERR_UNSUPPORTED},
@@ -188,7 +188,7 @@ TEST_F(RuntimeTest, ASessionThatDoesNotOpenIsNone) {
 }
 
 // The mark of a driver that is being started.
-class DriverStartTest : public RuntimeTest {
+class DriverStartDeathTest : public RuntimeDeathTest {
 protected:
     static bool IsMarked() { return CKivProtection::GetValue(CKivProtection::kHardware, ""); }
 
@@ -220,15 +220,15 @@ private:
     }
 };
 
-TEST_F(DriverStartTest, OneThatCrashesTheProcessIsRemembered) {
+TEST_F(DriverStartDeathTest, OneThatCrashesTheProcessIsRemembered) {
     DieInside(KivTesting::kRuntimeAborts, SIGABRT);
 }
 
-TEST_F(DriverStartTest, OneThatHangsTheProcessIsRemembered) {
+TEST_F(DriverStartDeathTest, OneThatHangsTheProcessIsRemembered) {
     DieInside(KivTesting::kRuntimeHangs, SIGKILL);
 }
 
-TEST_F(DriverStartTest, OneFollowsTheOther) {
+TEST_F(DriverStartDeathTest, OneFollowsTheOther) {
     std::optional<CKivHwProtectionGuard> first(std::in_place, "CKivIntelHwProtection");
     EXPECT_TRUE(first->IsAllowed());
     EXPECT_TRUE(IsMarked());
@@ -251,7 +251,7 @@ TEST_F(DriverStartTest, OneFollowsTheOther) {
     EXPECT_TRUE(CKivHwProtectionGuard("CKivIntelHwProtection").IsAllowed()) << "only 1 is the mark";
 }
 
-TEST_F(DriverStartTest, NobodyWaitsForeverForOneThatHangs) {
+TEST_F(DriverStartDeathTest, NobodyWaitsForeverForOneThatHangs) {
     KivTesting::SetTime(1'000'000);
     std::optional<CKivHwProtectionGuard> hanging(std::in_place, "CKivIntelHwProtection");
     std::atomic<bool> refused{false};

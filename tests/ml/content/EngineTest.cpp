@@ -99,6 +99,7 @@ TEST_F(ContentEngine, AsksForWhatItSawLongEnough) {
     Show(*engine, 4000);
     ASSERT_FALSE(m_wishes.empty());
     EXPECT_NEAR(static_cast<double>(m_wishes[0].first - next), 3100, 300);
+    EXPECT_FALSE(engine->IsSilent());
 }
 
 TEST_F(ContentEngine, LeavesTheWaitingToOthersWithoutThresholds) {
@@ -229,6 +230,7 @@ TEST_F(ContentEngine, SilentModelsKeepThreePictures) {
         KivTesting::SetTime((m_now += 300) * 1000);
         EXPECT_EQ(engine->ContentAIDetection(m_screen.Get()), ZEL_S_OK);
     }
+    EXPECT_TRUE(engine->IsSilent());
     answer.count_down();
     KivTesting::AdvanceTime(0);
     EXPECT_EQ(m_models->TakeAsked().size(), 3u);

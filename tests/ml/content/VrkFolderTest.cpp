@@ -5,10 +5,10 @@
 #include <fstream>
 
 #include "IContentModels.h"
-#include "KivMLClient.h"
 #include "KivProcessState.h"
 #include "KivTesting.h"
 #include "KivVrkFolder.h"
+#include "KoSingleton.h"
 
 namespace kivtest {
 namespace {
@@ -26,11 +26,18 @@ TEST(VrkFolder, IsTheHostsOrLiesBesideTheProgram) {
     EXPECT_FALSE(KivHasVrk(folder));
     std::ofstream(folder / "vrk.dll") << "runtime";
     EXPECT_TRUE(KivHasVrk(folder));
-    KivTesting::KeepLog(7);
+
+    // The host process hears of it, also when it is the first one.
+    KoCleanUp();
+    KivTesting::KeepLog(2);
     EXPECT_TRUE(KivGetHostModels()->Start());
-    uint32_t mode = 0;
-    KivMLClient::Instance()->getModeType(&mode);  // waits for settings before it
-    EXPECT_NE(KivTesting::TakeLog().find("setVrkLibPath, path=" + folder.string()), std::string::npos);
+    std::string log;
+    const auto is_told = [&] {
+        log += KivTesting::TakeLog();
+        return log.find("zmlhost path 0 is " + folder.string()) != std::string::npos;
+    };
+    for (int i = 0; i < 4000 && !is_told(); ++i) SleepMs(5);
+    EXPECT_TRUE(is_told()) << log;
     KivGetProcessState().vrk_folder.Set("");
     std::filesystem::remove_all(folder);
 }

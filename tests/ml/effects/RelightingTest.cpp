@@ -126,6 +126,10 @@ TEST_F(RelightingTest, TheDetectorDecidesNowAndThen) {
         Advance(100);
         return m_out[0] != 128;
     };
+    is_relit(0);
+    for (int i = 0; i < 30 && !is_relit(1); ++i) {
+    }
+    EXPECT_NEAR(m_out[0], 128 + 255 * 0.1f / 5, 1) << "it fades in";
     const struct {
         float score;
         bool relit;
@@ -167,6 +171,14 @@ TEST_F(RelightingTest, PicturesThatDontSuitAreRefused) {
     m_out.assign(m_out.size(), 7);
     EXPECT_EQ(Process(), ZEL_S_OK);
     EXPECT_EQ(m_out[0], 7);
+}
+
+TEST_F(RelightingTest, AnyWidthSuitsWhereNothingIsRequired) {
+    KivTesting::FailNext("FenwaRelightingFeature::Query", 5, 6);
+    ASSERT_EQ(m_node->SetRelightingMode(true), ZEL_S_OK);
+    Advance(33);
+    UsePicture(zel::ZelBGRA32, 7);
+    EXPECT_EQ(Process(), ZEL_S_OK);
 }
 
 TEST_F(RelightingTest, TouchUpSmoothsThePerson) {

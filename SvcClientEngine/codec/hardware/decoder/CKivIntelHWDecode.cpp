@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "KivHardwareWait.h"
 #include "KivLog.h"
 #include "KoTimedWait.h"
 
@@ -50,15 +51,12 @@ void CKivIntelHWDecode::Close() {
     m_input.DataOffset = m_input.DataLength = 0;
 }
 
-// Closing might never return, and the driver may still come back to its memory, which therefore stays for good.
+// Closing might never return.
 void CKivIntelHWDecode::LeaveAlone() {
     m_session.UninitSession();
     m_session.SetFatalStatus(MFX_ERR_NONE);
     ++m_hangs;
-    static std::mutex lock;
-    static auto& lost = *new std::vector<Work>;
-    const std::lock_guard guard(lock);
-    lost.push_back(std::exchange(m_work, {}));
+    CKivIntelHWBase::KeepForGood(std::make_shared<Work>(std::exchange(m_work, {})));
 }
 
 // Warnings are none of a decoder's business.

@@ -1,5 +1,7 @@
 #include "AmdSettings.h"
 
+#include <algorithm>
+
 #include "KivString.h"
 
 namespace torva {
@@ -14,7 +16,7 @@ constexpr uint32_t kLargestSingleSlice = 196;  // rows
 AmdSettings GetAmdSettings(const KivHWSettings& settings, const AmdSettings& current) {
     AmdSettings result = current;
     result.size = settings.size;
-    result.frame_rate = static_cast<int32_t>(settings.frame_rate);
+    result.frame_rate = std::max(static_cast<int32_t>(settings.frame_rate), 1);
     result.bitrate = settings.bitrate;
     result.slices = settings.size.height <= kLargestSingleSlice ? 1 : 4;
     result.temporal_layers = static_cast<int32_t>(settings.temporal_layers);

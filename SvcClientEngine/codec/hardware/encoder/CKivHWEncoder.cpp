@@ -4,14 +4,14 @@
 
 #include "CKivHwProtectionGuard.h"
 #include "KivEncoderOption.h"
+#include "KivHardwareWait.h"
 #include "KivSpeaker.h"
 
 namespace torva {
 namespace {
 
 constexpr uint32_t kSampleAlignment = 64;
-constexpr uint32_t kMostInWork = 3;           // pictures that a driver may hold back
-constexpr uint32_t kLongestSilenceMs = 6000;  // as long as anybody waits for a graphics adapter
+constexpr uint32_t kMostInWork = 3;  // pictures that a driver may hold back
 
 }  // namespace
 
@@ -191,7 +191,7 @@ void CKivHWEncoder::CheckSilence(uint32_t time_stamp, bool coded) {
         return;
     }
     if (m_silent_pictures++ == 0) m_silent_since = time_stamp;
-    if (m_failure || m_silent_pictures <= kMostInWork || time_stamp - m_silent_since < kLongestSilenceMs)
+    if (m_failure || m_silent_pictures <= kMostInWork || time_stamp - m_silent_since < kKivHardwareWaitMs)
         return;
     KivLogThis(0, m_traits.encode_frame, " no coded picture since ", m_silent_since);
     Fail(ZEL_E_VIDEO_HW_ENCODE);

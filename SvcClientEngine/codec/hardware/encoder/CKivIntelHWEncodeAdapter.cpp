@@ -1,11 +1,10 @@
 #include "CKivIntelHWEncodeAdapter.h"
 
 #include <algorithm>
-#include <mutex>
 #include <new>
 #include <utility>
-#include <vector>
 
+#include "KivHardwareWait.h"
 #include "KivSpeaker.h"
 
 namespace torva {
@@ -97,13 +96,8 @@ bool CKivIntelHWEncodeAdapter::ReserveOutput(uint64_t size) {
 void CKivIntelHWEncodeAdapter::Close() {
     m_session.EncoderClose();
     m_session.UninitSession();
-    if (std::exchange(m_sync_point, nullptr)) {
-        // A driver that hangs may still come back to its memory, which therefore stays for good.
-        static std::mutex lock;
-        static auto& lost = *new std::vector<std::unique_ptr<Work>>;
-        const std::lock_guard guard(lock);
-        lost.push_back(std::move(m_work));
-    }
+    // Only a driver that hangs still has a picture.
+    if (std::exchange(m_sync_point, nullptr)) CKivIntelHWBase::KeepForGood(std::move(m_work));
     m_work.reset();
 }
 
