@@ -327,7 +327,8 @@ int main(int count, char** texts) {
     bool good = Conference(options).Run(options.minutes * 60'000ull);
     TorvaKivUninit();
     const ProcessUse after = ProcessUse::Get();
-    if (after.threads > before.threads || after.heap_mb > before.heap_mb + 1) {
+    constexpr double kCache = 0.25;  // what freed memory a thread may keep for itself, in MB
+    if (after.threads > before.threads || after.heap_mb > before.heap_mb + kCache * after.threads) {
         std::printf("bad: left are %u threads, not %u (%s), and %.1f MB, not %.1f\n", after.threads,
                     before.threads, after.thread_names.c_str(), after.heap_mb, before.heap_mb);
         good = false;
