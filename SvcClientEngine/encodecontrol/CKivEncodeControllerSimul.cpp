@@ -1,12 +1,12 @@
 #include "CKivEncodeControllerSimul.h"
 
 #include <cstring>
-#include <new>
 
 #include "AV1Streams.h"
 #include "EncodeControlTrace.h"
 #include "EncodeLimits.h"
 #include "H264Streams.h"
+#include "KivCatchNoMemory.h"
 #include "KivEncodedOutput.h"
 #include "ShareStreams.h"
 
@@ -28,11 +28,8 @@ bool WillSendAV1ForVideo(const KivVideoEncCapability& subscription) {
 IKivEncodeController* CreateEncodeController(KivEncodeControllerType type) {
     KivLog(2, "[Encode Control] CreateEncodeController, type = ", type);
     if (type != KIV_ENCODE_CONTROLLER_SIMULCAST) return nullptr;
-    try {
-        return KivPtr(new CKivEncodeControllerSimul).Detach();
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return KivCatchNoMemory<IKivEncodeController*>(
+        nullptr, [] { return KivPtr(new CKivEncodeControllerSimul).Detach(); });
 }
 
 CKivEncodeControllerSimul::CKivEncodeControllerSimul() {

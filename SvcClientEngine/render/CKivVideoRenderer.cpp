@@ -1,8 +1,7 @@
 #include "CKivVideoRenderer.h"
 
-#include <new>
-
 #include "DrawGeometry.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivVideoRenderers.h"
 #include "KoTime.h"
@@ -12,14 +11,12 @@ namespace torva {
 KivResult CreateVideoRenderer(HWND window, IKivVideoRenderer** out) {
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
-    try {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         KivPtr renderer(new CKivVideoRenderer);
         if (!renderer->Init(window)) return ZEL_E_FAIL;
         *out = renderer.Detach();
         return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
+    });
 }
 
 bool CKivVideoRenderer::Init(HWND window) {

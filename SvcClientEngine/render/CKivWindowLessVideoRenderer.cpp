@@ -1,7 +1,6 @@
 #include "CKivWindowLessVideoRenderer.h"
 
-#include <new>
-
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivVideoRenderers.h"
 
@@ -24,14 +23,12 @@ constexpr CDrawLevels::Level kLevels[] = {{kGdiPlus, &MakeGdiPlus}, {kDirect2D, 
 KivResult CreateWindowLessVideoRenderer(IKivVideoRenderer** out) {
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
-    try {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         KivPtr renderer(new CKivWindowLessVideoRenderer);
         if (!renderer->Init()) return ZEL_E_FAIL;
         *out = renderer.Detach();
         return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
+    });
 }
 
 CKivWindowLessVideoRenderer::CKivWindowLessVideoRenderer() : CKivVideoRenderer(kLevels) {

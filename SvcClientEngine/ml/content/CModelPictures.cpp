@@ -10,22 +10,6 @@ namespace {
 
 constexpr uint32_t kLongSide = 512;
 
-VpPicture Describe(const KivPictureView& view, uint32_t format) {
-    VpPicture picture;
-    std::ranges::copy(view.planes, picture.plane);
-    std::ranges::copy(view.strides, picture.stride);
-    picture.width = static_cast<int32_t>(view.width);
-    picture.height = static_cast<int32_t>(view.height);
-    picture.format = format;
-    return picture;
-}
-
-bool Scale(kivvp::IKivVP& framework, const KivPictureView& source, const KivPictureView& target,
-           uint32_t format) {
-    VpPicture scaled = Describe(target, format);
-    return kivvp::ScalePicture(framework, Describe(source, format), scaled) == kVpOk;
-}
-
 }  // namespace
 
 KivPictureSize CModelPictures::FitToModel(KivPictureSize size) {
@@ -40,9 +24,11 @@ bool CModelPictures::MakeLuma(const KivPictureView& picture, ModelPicture* out) 
     out->source = {picture.width, picture.height};
     out->size = FitToModel(out->source);
     out->bytes.resize(size_t{out->size.width} * out->size.height);
-    const KivPictureView luma{
-        zel::ZelGray8, out->size.width, out->size.height, {out->bytes.data()}, {out->size.width}};
-    return Scale(*m_framework, picture, luma, kVpPlane8);
+    const VpPicture luma =
+        kivvp::DescribePlane(picture.planes[0], picture.width, picture.height, picture.strides[0]);
+    VpPicture scaled =
+        kivvp::DescribePlane(out->bytes.data(), out->size.width, out->size.height, out->size.width);
+    return kivvp::ScalePicture(*m_framework, luma, scaled) == kVpOk;
 }
 
 bool CModelPictures::MakeBgr(const KivPictureView& picture, ModelPicture* out) {
@@ -55,7 +41,7 @@ bool CModelPictures::MakeBgr(const KivPictureView& picture, ModelPicture* out) {
     m_scaled.resize(KivCalcVideoFrameSize(format));
     KivPictureView scaled{format.video_type, format.width, format.height, {}, {}};
     KivGetVideoPlanes(format, m_scaled.data(), scaled.planes, scaled.strides);
-    if (!Scale(*m_framework, KivCutToEven(picture), scaled, kVpI420)) return false;
+    if (m_converter.DoScale(KivCutToEven(picture), scaled) != ZEL_S_OK) return false;
 
     out->bytes.resize(size_t{format.width} * format.height * 3);
     const KivPictureView packed{

@@ -1,9 +1,9 @@
 #include "CKivVideoComposite.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -80,7 +80,7 @@ KivCompositeParam CKivVideoComposite::GetParam() {
 KivResult CKivVideoComposite::AddVideoStream(uint32_t stream_id, IKivVideoDeliverer** out) {
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
-    try {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         const std::lock_guard lock(m_mutex);
         const auto found = m_streams.find(stream_id);
         if (found != m_streams.end() && found->second.deliverer) {
@@ -93,9 +93,7 @@ KivResult CKivVideoComposite::AddVideoStream(uint32_t stream_id, IKivVideoDelive
         *out = deliverer.Get();
         m_streams.insert_or_assign(stream_id, Entry{std::move(deliverer), std::move(stream)});
         return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
+    });
 }
 
 KivResult CKivVideoComposite::RemoveDeliverer(uint32_t stream_id) {
@@ -233,14 +231,12 @@ KivResult CreateMultiVideoProcessing(uint32_t video_type, KivPtr<IKivVideoSample
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
     if (!pool) return ZEL_E_FAIL;
-    try {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         KivPtr composite(new CKivVideoComposite(video_type, std::move(pool), std::move(decode)));
         if (!composite->IsReady()) return ZEL_E_FAIL;
         *out = composite.Detach();
         return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_OUTOFMEMORY;
-    }
+    });
 }
 
 }  // namespace torva

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivPictureView.h"
 #include "ScalePicture.h"
@@ -68,14 +69,12 @@ KivResult CKivWinVideoGestureFilter::setReportAllGestures(bool all) {
 KivResult CreateGestureFilter(IKivVideoGestureFilter** out) {
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
-    try {
+    return KivCatchNoMemory(ZEL_E_FAIL, [&] {
         KivPtr<IKivVideoGestureFilter> filter(new CKivWinVideoGestureFilter);
         if (filter->InitConverter() != ZEL_S_OK) return ZEL_E_FAIL;
         *out = filter.Detach();
         return ZEL_S_OK;
-    } catch (const std::bad_alloc&) {
-        return ZEL_E_FAIL;
-    }
+    });
 }
 
 }  // namespace torva
