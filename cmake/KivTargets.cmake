@@ -48,6 +48,14 @@ function(kiv_library name)
     target_link_libraries(${name} PUBLIC ${ARG_DEPENDS} PRIVATE kiv_build ${ARG_PRIVATE_DEPENDS})
 endfunction()
 
+# Source files of stand-ins that do little but work on pixels. The thread sanitizer would take a call for each byte;
+# the engine's own accesses to the same pictures tell it enough.
+function(kiv_pixel_loops)
+    if(KIV_SANITIZE STREQUAL "thread")
+        set_source_files_properties(${ARGN} PROPERTIES COMPILE_OPTIONS -fno-sanitize=thread)
+    endif()
+endfunction()
+
 # A library that is found and loaded by its file name while the program runs.
 function(kiv_module name file)
     cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})

@@ -49,10 +49,14 @@ kivtest::Picture Show(const Scene& scene, int time) {
     for (int y = 0; y < kHeight; ++y) {
         const double light = scene.light(y, time);
         const int joint = scene.bricks && (y + time % 3) % 14 < 3 ? 60 : 0;
+        uint8_t lit[256];
+        for (int detail = 0; detail < 256; ++detail) {
+            lit[detail] = static_cast<uint8_t>(std::min(16 + (40 + joint + detail * 0.8) * light, 232.0));
+        }
+        const uint8_t* const details = &texture[(y & 511) * 512];
+        uint8_t* const row = picture.Plane(0) + y * kWidth;
         for (int x = 0; x < kWidth; ++x) {
-            const int detail = texture[(y & 511) * 512 + ((x + scene.pan * time) & 511)];
-            picture.data[y * kWidth + x] = static_cast<uint8_t>(
-                std::min(16 + (40 + joint + detail * 0.8) * light + (random() >> 8 & 3), 235.0));
+            row[x] = static_cast<uint8_t>(lit[details[(x + scene.pan * time) & 511]] + (random() >> 8 & 3));
         }
     }
     return picture;
@@ -63,32 +67,31 @@ struct Settings {
 };
 
 TEST(Flicker, IsToldFromAllElseThatChanges) {
-    for (const uint32_t method : {VP_METHOD_FLICKER_V1, VP_METHOD_FLICKER_V2}) {
-        for (const Scene& scene : kScenes) {
-            const auto vp = kivtest::CreateLumvex();
-            Settings settings;
-            settings.words[10] = 4000;
-            ASSERT_EQ(vp->Init(method, &settings, 0), 0);
-            int first = -1;
-            int yes = 0;
-            kivtest::Picture previous;
-            for (int time = 0; time < 60; ++time) {
-                kivtest::Picture picture = Show(scene, time);
-                VPPictureInfo info = Describe(picture);
-                info.elapsed = 33;
-                VPPictureInfo before = time ? Describe(previous) : info;
-                ASSERT_EQ(
-                    vp->Process(method, &info, method == VP_METHOD_FLICKER_V2 && time ? &before : nullptr, 0),
-                    0);
+    constexpr uint32_t kMethods[] = {VP_METHOD_FLICKER_V1, VP_METHOD_FLICKER_V2};
+    constexpr int kPictures = 60;
+    for (const Scene& scene : kScenes) {
+        const auto vp = kivtest::CreateLumvex();
+        Settings settings;
+        settings.words[10] = 4000;
+        for (const uint32_t method : kMethods) ASSERT_EQ(vp->Init(method, &settings, 0), 0);
+        int told[] = {kPictures, kPictures};  // by each method, first in that picture
+        kivtest::Picture previous;
+        for (int time = 0; time < kPictures; ++time) {
+            kivtest::Picture picture = Show(scene, time);
+            VPPictureInfo info = Describe(picture);
+            info.elapsed = 33;
+            VPPictureInfo before = time ? Describe(previous) : info;
+            for (int i = 0; i < 2; ++i) {
+                const bool gets_both = kMethods[i] == VP_METHOD_FLICKER_V2 && time;
+                ASSERT_EQ(vp->Process(kMethods[i], &info, gets_both ? &before : nullptr, 0), 0);
                 uint8_t verdict = 0;
-                ASSERT_EQ(vp->GetOption(method, VP_OPTION_FLICKER_VERDICT, &verdict), 0);
-                if (verdict && first < 0) first = time;
-                yes += verdict;
-                previous = std::move(picture);
+                ASSERT_EQ(vp->GetOption(kMethods[i], VP_OPTION_FLICKER_VERDICT, &verdict), 0);
+                if (verdict) told[i] = std::min(told[i], time);
             }
-            EXPECT_EQ(yes > 0, scene.flickers)
-                << scene.name << " " << method << " " << yes << " from " << first;
-            EXPECT_TRUE(!scene.flickers || first < 20) << scene.name;
+            previous = std::move(picture);
+        }
+        for (const int first : told) {
+            EXPECT_TRUE(scene.flickers ? first < 20 : first == kPictures) << scene.name << " from " << first;
         }
     }
 }

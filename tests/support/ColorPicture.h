@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "IKivVideoSample.h"
@@ -18,10 +19,7 @@
 struct Color {
     int red, green, blue;
 
-    bool IsNear(const Color& other) const {
-        return std::max({std::abs(red - other.red), std::abs(green - other.green),
-                         std::abs(blue - other.blue)}) <= 6;
-    }
+    bool IsNear(const Color& other) const;
 };
 
 class PictureAccess {
@@ -43,23 +41,31 @@ public:
 
     Color Get(uint32_t x, uint32_t y) const {
         if (IsRgb()) return {*At(0, x, y), *At(1, x, y), *At(2, x, y)};
-        const double luma = 1.164 * (*At(0, x, y) - 16);
-        const double u = HasChroma(x, y) ? *At(1, x, y) - 128 : 0;
-        const double v = HasChroma(x, y) ? *At(2, x, y) - 128 : 0;
-        const auto clamp = [](double value) { return static_cast<int>(std::clamp(value, 0.0, 255.0)); };
-        return {clamp(luma + 1.596 * v), clamp(luma - 0.392 * u - 0.813 * v), clamp(luma + 2.017 * u)};
+        const bool has_chroma = HasChroma(x, y);
+        return FromYuv(*At(0, x, y), has_chroma ? *At(1, x, y) : 128, has_chroma ? *At(2, x, y) : 128);
     }
 
     void Set(uint32_t x, uint32_t y, const Color& color) {
-        const auto [red, green, blue] = color;
-        if (IsRgb()) {
-            *At(0, x, y) = red, *At(1, x, y) = green, *At(2, x, y) = blue;
-            return;
-        }
-        *At(0, x, y) = std::lround(16 + 0.257 * red + 0.504 * green + 0.098 * blue);
+        const auto [first, second, third] = IsRgb() ? color : ToYuv(color);
+        *At(0, x, y) = static_cast<uint8_t>(first);
         if (!HasChroma(x, y)) return;
-        *At(1, x, y) = std::lround(128 - 0.148 * red - 0.291 * green + 0.439 * blue);
-        *At(2, x, y) = std::lround(128 + 0.439 * red - 0.368 * green - 0.071 * blue);
+        *At(1, x, y) = static_cast<uint8_t>(second);
+        *At(2, x, y) = static_cast<uint8_t>(third);
+    }
+
+    void Fill(const Color& color) {
+        for (uint32_t x = 0; x < width; ++x) Set(x, 0, color);
+        for (uint32_t y = 1; y < height; ++y) {
+            for (int i = 0; i < 3; ++i)
+                std::ranges::copy(GetRow(i, 0).first(GetRow(i, y).size()), GetRow(i, y).data());
+        }
+    }
+
+    // Whether a row, but for the first, looks like the one above.
+    bool RepeatsRow(uint32_t y) const {
+        return std::ranges::equal(GetRow(0, y), GetRow(0, y - 1)) &&
+               std::ranges::equal(GetRow(1, y), GetRow(1, y - 1)) &&
+               std::ranges::equal(GetRow(2, y), GetRow(2, y - 1));
     }
 
     uint32_t type = 0, width = 0, height = 0;
@@ -67,53 +73,14 @@ public:
     uint32_t strides[3]{};
 
 private:
-    // Where a component lies: columns and rows that share a sample, bytes to the next sample, first byte.
-    struct Component {
-        uint32_t plane, columns, rows, step, first;
-    };
-    using Layout = std::array<Component, 3>;  // red, green, blue or Y, U, V
-
-    bool IsRgb() const { return type == 20 || (type >= 7 && type <= 18); }
-    bool HasChroma(uint32_t x, uint32_t y) const {
-        const Component& u = GetLayout()[1];
-        return x / u.columns < width / u.columns && y / u.rows < height / u.rows;
-    }
-
-    const Layout& GetLayout() const {
-        static constexpr Component kLuma{0, 1, 1, 1, 0};
-        static constexpr auto packed = [](uint32_t size, uint32_t red, uint32_t green, uint32_t blue) {
-            return Layout{{{0, 1, 1, size, red}, {0, 1, 1, size, green}, {0, 1, 1, size, blue}}};
-        };
-        static constexpr Layout kLayouts[] = {{},
-                                              {{kLuma, {1, 2, 2, 1, 0}, {2, 2, 2, 1, 0}}},
-                                              {{kLuma, {2, 2, 2, 1, 0}, {1, 2, 2, 1, 0}}},
-                                              {{kLuma, {1, 2, 2, 2, 0}, {1, 2, 2, 2, 1}}},
-                                              {{kLuma, {1, 2, 2, 2, 1}, {1, 2, 2, 2, 0}}},
-                                              {{{0, 1, 1, 2, 0}, {0, 2, 1, 4, 1}, {0, 2, 1, 4, 3}}},
-                                              {{{0, 1, 1, 2, 1}, {0, 2, 1, 4, 0}, {0, 2, 1, 4, 2}}},
-                                              packed(3, 0, 1, 2),
-                                              packed(3, 2, 1, 0),
-                                              packed(3, 0, 1, 2),
-                                              packed(3, 2, 1, 0),
-                                              packed(4, 0, 1, 2),
-                                              packed(4, 2, 1, 0),
-                                              packed(4, 1, 2, 3),
-                                              packed(4, 3, 2, 1),
-                                              packed(4, 0, 1, 2),
-                                              packed(4, 2, 1, 0),
-                                              packed(4, 1, 2, 3),
-                                              packed(4, 3, 2, 1),
-                                              {},
-                                              {{{0, 1, 1, 1, 0}, {1, 1, 1, 1, 0}, {2, 1, 1, 1, 0}}},
-                                              {{kLuma, {1, 2, 2, 2, 0}, {2, 2, 2, 2, 0}}}};
-        return kLayouts[type == 28 ? 21 : type];
-    }
-
-    uint8_t* At(int component, uint32_t x, uint32_t y) const {
-        if (type == 9 || type == 10 || (type >= 15 && type <= 18)) y = height - 1 - y;
-        const Component& c = GetLayout()[component];
-        return planes[c.plane] + size_t{y / c.rows} * strides[c.plane] + x / c.columns * c.step + c.first;
-    }
+    bool IsRgb() const;
+    bool HasChroma(uint32_t x, uint32_t y) const;
+    static Color FromYuv(int luma, int u, int v);
+    static Color ToYuv(const Color& color);
+    // A component is red, green or blue, or Y, U or V.
+    uint8_t* At(int component, uint32_t x, uint32_t y) const;
+    // All bytes among which those of a component's row lie; none where there is no chroma.
+    std::span<uint8_t> GetRow(int component, uint32_t y) const;
 };
 
 // Planes in blocks of exactly the size that their pixels need, so that the address sanitizer sees every byte
@@ -165,12 +132,7 @@ private:
 };
 
 // Each block of four pixels has a colour of its own, far from that of its neighbours.
-inline Color TestColor(uint32_t x, uint32_t y) {
-    const auto mix = [&](uint32_t a, uint32_t b) {
-        return static_cast<int>(60 + (x / 2 * a + y / 2 * b) % 140);
-    };
-    return {mix(30, 70), mix(50, 20), mix(20, 50)};
-}
+Color TestColor(uint32_t x, uint32_t y);
 
 inline void FillWithTestColors(PictureAccess& picture) {
     for (uint32_t y = 0; y < picture.height; ++y) {

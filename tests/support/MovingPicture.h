@@ -42,96 +42,21 @@ struct Picture {
 };
 
 // Smooth at three scales, and tileable.
-inline Bytes MakeTexture(int size) {
-    std::minstd_rand random(1);
-    Bytes texture(size * size);
-    for (const int step : {64, 16, 4}) {
-        const int cells = size / step;
-        std::vector<int> grid(cells * cells);
-        for (int& value : grid) value = static_cast<int>(random() % (step * 2 + 8));
-        const auto at = [&](int x, int y) { return grid[y % cells * cells + x % cells]; };
-        for (int i = 0; i < size * size; ++i) {
-            const int x = i % size / step, y = i / size / step, right = i % size % step, down = i / size % step;
-            const int top = at(x, y) * (step - right) + at(x + 1, y) * right;
-            const int bottom = at(x, y + 1) * (step - right) + at(x + 1, y + 1) * right;
-            texture[i] += static_cast<uint8_t>((top * (step - down) + bottom * down) / (step * step));
-        }
-    }
-    return texture;
-}
+Bytes MakeTexture(int size);
 
 // A textured scene that pans, something that crosses it, and the noise of a camera.
-inline Picture MakePicture(int width, int height, int time) {
-    constexpr int kSize = 512;
-    static const Bytes texture = MakeTexture(kSize);
-    std::minstd_rand random(time + 1);
-    Picture picture(width, height);
-    const int scale = std::max(1280 / width, 1);
-    for (int y = 0; y < height; ++y) {
-        const int row = y * scale;
-        for (int x = 0; x < width; ++x) {
-            const int column = x * scale;
-            const bool front = ((column - time * 6) & 1023) < 200 && row % 720 > 200 && row % 720 < 500;
-            const int u = front ? (column - time * 6) * 2 : column + time * 3 / 2;
-            const int v = front ? row * 2 : row + time / 2;
-            const int value = texture[(v & (kSize - 1)) * kSize + (u & (kSize - 1))] + (random() >> 8 & 3);
-            picture.data[y * width + x] = static_cast<uint8_t>(front ? 235 - value : 16 + value);
-        }
-    }
-    for (const int plane : {1, 2}) {
-        for (int i = 0; i < width * height / 4; ++i) {
-            const int x = i % (width / 2) * scale * 2 + time * 3 / 2;
-            picture.Plane(plane)[i] = static_cast<uint8_t>(128 + x / plane % 64 / 4);
-        }
-    }
-    return picture;
-}
+Picture MakePicture(int width, int height, int time);
 
 // With the noise of a camera, different for each seed.
-inline Picture AddNoise(Picture picture, double deviation, int seed) {
-    std::minstd_rand random(seed + 1);
-    std::normal_distribution<double> noise(0, deviation);
-    for (uint8_t& byte : picture.data) {
-        byte = static_cast<uint8_t>(std::clamp<long>(std::lround(byte + noise(random)), 0, 255));
-    }
-    return picture;
-}
+Picture AddNoise(Picture picture, double deviation, int seed);
 
 // In a share of the light.
-inline Picture Dim(Picture picture, double share) {
-    for (uint8_t& byte : picture.data) {
-        const double black = &byte < picture.Plane(1) ? 16 : 128;
-        byte = static_cast<uint8_t>(std::lround(black + (byte - black) * share));
-    }
-    return picture;
-}
+Picture Dim(Picture picture, double share);
 
 // Half as wide and high, each pixel the mean of four.
-inline Picture Halve(const Picture& picture) {
-    Picture half(picture.width / 2, picture.height / 2);
-    for (int plane = 0; plane < 3; ++plane) {
-        const int columns = plane ? half.width / 2 : half.width;
-        const uint8_t* from = picture.Plane(plane);
-        for (int i = 0; i < columns * (plane ? half.height / 2 : half.height); ++i) {
-            const uint8_t* four = from + i / columns * columns * 4 + i % columns * 2;
-            half.Plane(plane)[i] =
-                static_cast<uint8_t>((four[0] + four[1] + four[columns * 2] + four[columns * 2 + 1] + 2) / 4);
-        }
-    }
-    return half;
-}
+Picture Halve(const Picture& picture);
 
-inline double GetLumaPsnr(const Picture& a, const Picture& b, PictureArea area) {
-    int64_t error = 0;
-    for (uint32_t y = area.top; y < area.top + area.height; ++y) {
-        for (uint32_t x = area.left; x < area.left + area.width; ++x) {
-            const int difference = a.data[y * a.width + x] - b.data[y * a.width + x];
-            error += difference * difference;
-        }
-    }
-    return 10 * std::log10(255.0 * 255.0 * area.width * area.height /
-                           static_cast<double>(std::max<int64_t>(error, 1)));
-}
+double GetLumaPsnr(const Picture& a, const Picture& b, PictureArea area);
 inline double GetLumaPsnr(const Picture& a, const Picture& b) {
     if (a.width != b.width || a.height != b.height) return 0;
     return GetLumaPsnr(a, b, {0, 0, static_cast<uint32_t>(a.width), static_cast<uint32_t>(a.height)});

@@ -31,16 +31,21 @@ struct Area {
 // The rectangle that the colour fills; an empty one if it is nowhere or fills none.
 inline Area FindColor(IKivVideoSample* sample, const Color& color) {
     const PictureAccess picture(sample);
-    uint32_t left = ~0u, top = ~0u, right = 0, bottom = 0, pixels = 0;
+    uint32_t left = ~0u, top = ~0u, right = 0, bottom = 0, pixels = 0, in_row = 0;
     for (uint32_t y = 0; y < picture.height; ++y) {
-        for (uint32_t x = 0; x < picture.width; ++x) {
-            if (!picture.Get(x, y).IsNear(color)) continue;
-            left = std::min(left, x);
-            top = std::min(top, y);
-            right = std::max(right, x + 1);
-            bottom = std::max(bottom, y + 1);
-            ++pixels;
+        if (y == 0 || !picture.RepeatsRow(y)) {
+            in_row = 0;
+            for (uint32_t x = 0; x < picture.width; ++x) {
+                if (!picture.Get(x, y).IsNear(color)) continue;
+                left = std::min(left, x);
+                right = std::max(right, x + 1);
+                ++in_row;
+            }
         }
+        if (in_row == 0) continue;
+        top = std::min(top, y);
+        bottom = y + 1;
+        pixels += in_row;
     }
     const Area area{left, top, right - left, bottom - top};
     return pixels != 0 && pixels == area.width * area.height ? area : Area{};
@@ -104,10 +109,7 @@ protected:
         const KivVideoFormat format{type, width, height, 30, 5, rotation, 0};
         KivPtr<IKivVideoSample> sample;
         EXPECT_EQ(pool->GetSample(&format, sample.Out(), false), ZEL_S_OK);
-        PictureAccess picture(sample.Get());
-        for (uint32_t y = 0; y < height; ++y) {
-            for (uint32_t x = 0; x < width; ++x) picture.Set(x, y, color);
-        }
+        PictureAccess(sample.Get()).Fill(color);
         return sample;
     }
     KivResult Deliver(uint32_t stream, IKivVideoSample* sample) {
