@@ -96,8 +96,10 @@ Bytes Expect(DecodedPlanes picture, AomLayout layout, uint32_t video_type) {
     const auto width = static_cast<uint32_t>(picture.width), height = static_cast<uint32_t>(picture.height);
     const auto& [first, second, third] = picture.planes;
     if (layout == AomLayout::kRgb && video_type == zel::ZelRGB24) {
-        Bytes pixels;
-        for (size_t i = 0; i < first.size(); ++i) pixels.insert(pixels.end(), {third[i], first[i], second[i]});
+        Bytes pixels(first.size() * 3);
+        for (size_t i = 0; i < first.size(); ++i) {
+            pixels[i * 3] = third[i], pixels[i * 3 + 1] = first[i], pixels[i * 3 + 2] = second[i];
+        }
         return pixels;
     }
     const uint32_t stride = layout == AomLayout::kRgb ? width : (width + 1) / 2;
@@ -137,7 +139,7 @@ protected:
 
 TEST_F(AV1Decoder, GivesThePicturesOfTheStream) {
     // One decoder each, through all sizes.
-    constexpr int kSizes[][2]{{320, 180}, {641, 361}, {1280, 720}, {200, 130}, {17, 19}, {66, 258}, {16, 16}};
+    constexpr int kSizes[][2]{{192, 108}, {321, 181}, {448, 252}, {200, 130}, {17, 19}, {66, 258}, {16, 16}};
     for (const AomLayout layout : {AomLayout::k420, AomLayout::kGrey, AomLayout::kRgb}) {
         std::map<uint32_t, std::pair<AV1Owner, KivPtr<IKivDecoder>>> decoders;
         for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelRGB24}) {
@@ -260,10 +262,10 @@ TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {
 // The sender codes the upper layer so that nothing refers to it.
 TEST_F(AV1Decoder, TellsOfLossesThatHarm) {
     constexpr int kCount = 40, kLost = 10, kKeyFrame = 24;
-    AomEncoder encoder({.width = 640, .height = 360, .temporal_layers = 2, .bitrate = 800});
+    AomEncoder encoder({.temporal_layers = 2, .bitrate = 300});
     std::vector<AomUnits> stream;
     for (int time = 0; time < kCount; ++time) {
-        stream.push_back(encoder.Encode(MakePicture(640, 360, time), time == kKeyFrame));
+        stream.push_back(encoder.Encode(MakePicture(320, 180, time), time == kKeyFrame));
     }
     const auto compare = [](const AomUnits& units, AV1Judge& judge, const AV1Owner& owner) {
         return owner.bytes == Expect(judge.Decode(units), AomLayout::k420, zel::ZelI420);
@@ -430,7 +432,7 @@ TEST_F(AV1Decoder, AnswersItsOwner) {
 }
 
 TEST_F(AV1Decoder, MayBeEndedInsideItsSink) {
-    AomEncoder encoder({});
+    AomEncoder encoder({.width = 128, .height = 72});
     Bytes two;  // pictures at once
     for (int time : {0, 1}) {
         for (const Bytes& unit : encoder.Encode(time)) two.insert(two.end(), unit.begin(), unit.end());

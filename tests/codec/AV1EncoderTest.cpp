@@ -8,6 +8,7 @@
 #include "ColorPicture.h"
 #include "LoadedLibrary.h"
 #include "MetadataObu.h"
+#include "TextPage.h"
 #include "cobh264.h"
 
 namespace kivtest {
@@ -21,11 +22,10 @@ bool IsLetter(uint32_t x, uint32_t y) {
     return x % 8 < 6 && y % 12 < 9 && (cell * 2654435761u >> (x % 8 / 2 + y % 12 / 2 * 3) & 1);
 }
 
-// A page of small text with coloured areas. Its first rows are being written.
-Color GetPageColor(const PictureAccess& page, uint32_t x, uint32_t y, uint32_t written) {
+// A page of small text with coloured areas.
+Color GetPageColor(const PictureAccess& page, uint32_t x, uint32_t y) {
     if (x >= page.width - kBand) return kRed;
     if (y >= page.height - kBand) return kBlue;
-    if (y / 12 == 1 && x / 8 >= written) return kPaper;
     return IsLetter(x, y) ? kInk : kPaper;
 }
 
@@ -41,11 +41,11 @@ protected:
         EXPECT_EQ(encoder.SetOption(option, &value), ZEL_S_OK);
     }
 
-    KivPtr<IKivVideoSample> MakePage(uint32_t type, uint32_t width, uint32_t height, uint32_t written = 0) {
+    KivPtr<IKivVideoSample> MakeColorPage(uint32_t type, uint32_t width, uint32_t height) {
         const auto sample = m_samples.Get(type, width, height);
         PictureAccess page(sample.Get());
         for (uint32_t y = 0; y < height; ++y) {
-            for (uint32_t x = 0; x < width; ++x) page.Set(x, y, GetPageColor(page, x, y, written));
+            for (uint32_t x = 0; x < width; ++x) page.Set(x, y, GetPageColor(page, x, y));
         }
         return sample;
     }
@@ -74,11 +74,11 @@ protected:
         return view;
     }
     // How far the colours are from the page's on average.
-    static double GetPageError(const PictureAccess& shown, uint32_t written = 0) {
+    static double GetPageError(const PictureAccess& shown) {
         double error = 0;
         for (uint32_t y = 0; y < shown.height; ++y) {
             for (uint32_t x = 0; x < shown.width; ++x) {
-                const Color is = shown.Get(x, y), wanted = GetPageColor(shown, x, y, written);
+                const Color is = shown.Get(x, y), wanted = GetPageColor(shown, x, y);
                 error += std::abs(is.red - wanted.red) + std::abs(is.green - wanted.green) +
                          std::abs(is.blue - wanted.blue);
             }
@@ -127,9 +127,8 @@ TEST_F(AV1Encoding, ShowsPagesOfTextInTheirColours) {
         const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
         const CodecROIRecord regions{2, people, 0, 640, 360, 1};
         encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions);
-        const auto page = MakePage(zel::ZelRGBA32, 640, 360);
+        const auto page = MakeColorPage(zel::ZelRGBA32, 640, 360);
         AV1Judge judge;
-        double error = 100;
         for (int i = 0; i < 10; ++i) {
             ASSERT_EQ(Encode(*encoder, page.Get()), ZEL_S_OK);
             const AccessUnit& unit = m_owner.streams[0].back();
@@ -141,25 +140,28 @@ TEST_F(AV1Encoding, ShowsPagesOfTextInTheirColours) {
             if (rgb) {
                 auto shown = judge.DecodeRgb(unit.bytes);
                 ASSERT_TRUE(shown);
-                error = GetPageError(View(*shown));
                 EXPECT_TRUE(ShowsEdges(View(*shown)));
+                if (i == 9) {
+                    EXPECT_LT(GetPageError(View(*shown)), 6);
+                }
             } else {
                 auto shown = judge.Decode(unit.bytes);
                 ASSERT_TRUE(shown);
-                error = GetPageError(View(*shown));
                 EXPECT_TRUE(ShowsEdges(View(*shown)));
+                if (i == 9) {
+                    EXPECT_LT(GetPageError(View(*shown)), 6);
+                }
             }
         }
-        EXPECT_LT(error, 6);
         EXPECT_EQ(m_owner.streams[0].size(), 10u);
     }
 }
 
 TEST_F(AV1Encoding, DecodesWithoutItsUpperTemporalLayer) {
-    const auto encoder = Make({640, 360, 800000}, KIV_SOURCE_VIDEO);
+    const auto encoder = Make({320, 180, 250000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     KivTesting::FailNext("av1_encoder_run", AV1_RUN_AGAIN, 3);  // a job in several steps
-    Run(*encoder, 20);
+    Run(*encoder, 20, 320, 180);
     ASSERT_EQ(m_owner.streams[0].size(), 20u);
     AV1Judge whole, base;
     for (const AccessUnit& unit : m_owner.streams[0]) {
@@ -175,20 +177,20 @@ TEST_F(AV1Encoding, DecodesWithoutItsUpperTemporalLayer) {
 }
 
 TEST_F(AV1Encoding, SendsEachPictureOfAPageThatIsWritten) {
-    const auto encoder = Make({1280, 720, 1000000}, KIV_SOURCE_SHARE);
+    const auto encoder = Make({640, 360, 100000}, KIV_SOURCE_SHARE);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
-    for (uint32_t written = 0; written < 40; ++written) {
-        ASSERT_EQ(Encode(*encoder, MakePage(zel::ZelI420, 1280, 720, written).Get()), ZEL_S_OK);
-        ASSERT_EQ(m_owner.streams[0].size(), written + 1);
+    for (int written = 0; written < 40; ++written) {
+        ASSERT_EQ(CallTest::Encode(*encoder, MakePage(640, 360, 1, written), written), ZEL_S_OK);
+        ASSERT_EQ(m_owner.streams[0].size(), written + 1u);
         ASSERT_TRUE(judge.Decode(m_owner.streams[0].back().bytes));
     }
 }
 
 // Cameras deliver unevenly, pause, and have clocks that are set back.
 TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
-    constexpr int kBitrate = 800000;
-    const auto encoder = Make({640, 360, kBitrate}, KIV_SOURCE_VIDEO);
+    constexpr int kBitrate = 250000;
+    const auto encoder = Make({320, 180, kBitrate}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
     uint32_t time = 100000;
@@ -202,7 +204,7 @@ TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
         passed += step;
         if (i == 130) time -= 50000;
         const size_t before = m_owner.streams[0].size();
-        ASSERT_EQ(encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(640, 360, i), time).Get()),
+        ASSERT_EQ(encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(320, 180, i), time).Get()),
                   ZEL_S_OK);
         if (m_owner.streams[0].size() == before) continue;  // one too many for the frame rate
         const AccessUnit& unit = m_owner.streams[0].back();
@@ -225,13 +227,13 @@ TEST_F(AV1Encoding, CodesSharedWindowsOfAnyWidthAndType) {
     for (uint32_t type = 1; type <= 20; ++type) {
         if (type == 19) continue;
         for (const bool rgb : {true, false}) {
-            const uint32_t width = std::array{320u, 366u, 341u, 402u}[number % 4];
-            const uint32_t height = std::array{200u, 178u, 181u}[number % 3];
+            const uint32_t width = std::array{160u, 182u, 171u, 202u}[number % 4];
+            const uint32_t height = std::array{104u, 90u, 91u}[number % 3];
             ++number;
             const bool even = type <= 6;
             SCOPED_TRACE(testing::Message() << type << " " << rgb << " " << width << "x" << height);
             Set(*encoder, ENCODER_CONFIG_AV1_RGB_ENCODING, rgb);
-            const auto page = MakePage(type, even ? width & ~1u : width, even ? height & ~1u : height);
+            const auto page = MakeColorPage(type, even ? width & ~1u : width, even ? height & ~1u : height);
             m_owner.streams.clear();
             encoder->EncodeKeyFrame(1, -1);
             ASSERT_EQ(Encode(*encoder, page.Get()), ZEL_S_OK);
@@ -258,7 +260,7 @@ TEST_F(AV1Encoding, ScalesSharedScreensThatAreTooLarge) {
     for (const uint32_t type : {zel::ZelRGBA32, zel::ZelNV12}) {  // the second can't be coded as RGB
         m_owner.streams.clear();
         encoder->EncodeKeyFrame(1, -1);
-        ASSERT_EQ(Encode(*encoder, MakePage(type, 800, 450).Get()), ZEL_S_OK);
+        ASSERT_EQ(Encode(*encoder, MakeColorPage(type, 800, 450).Get()), ZEL_S_OK);
         ASSERT_EQ(m_owner.streams[0].size(), 1u);
         const AccessUnit& unit = m_owner.streams[0].back();
         EXPECT_EQ(unit.last.width, 640u);
@@ -371,7 +373,7 @@ TEST_F(AV1Encoding, ShowsTheNextPictureAfterAFailure) {
         const char* call;
         bool recreate;  // or else the call doesn't come
     };
-    const auto encoder = Make({640, 360, 1000000}, KIV_SOURCE_VIDEO);
+    const auto encoder = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
     for (const Case& c : {Case{"av1_encoder_encode", false},
@@ -380,13 +382,13 @@ TEST_F(AV1Encoding, ShowsTheNextPictureAfterAFailure) {
                           {"av1_init_lib", true},
                           {"av1_encoder_create", true}}) {
         SCOPED_TRACE(c.call);
-        Run(*encoder, 3);
+        Run(*encoder, 3, 320, 180);
         Set(*encoder, ENCODER_CONFIG_RECREATE_ENCODER, c.recreate);
         KivTesting::FailNext(c.call, 5);
-        EXPECT_EQ(CallTest::Encode(*encoder, MakePicture(640, 360, m_time), m_time), ZEL_E_VIDEO_AV1_ENCODE);
+        EXPECT_EQ(CallTest::Encode(*encoder, MakePicture(320, 180, m_time), m_time), ZEL_E_VIDEO_AV1_ENCODE);
         ++m_time;
         m_owner.streams.clear();
-        Run(*encoder, 2);
+        Run(*encoder, 2, 320, 180);
         ASSERT_EQ(m_owner.streams[0].size(), 2u);
         EXPECT_EQ(GetMetadata(m_owner.streams[0][0].bytes), "6=0 ");
         for (const AccessUnit& unit : m_owner.streams[0]) EXPECT_TRUE(judge.Decode(unit.bytes));
@@ -476,7 +478,7 @@ private:
 };
 
 TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
-    const KivEncodeParam record = RecordOf({320, 180, 300000});
+    const KivEncodeParam record = RecordOf({96, 54, 50000});
     SteeringSink sink;
     KivPtr<IKivEncoder> encoder;
     const std::pair<std::function<void()>, bool> actions[] = {
@@ -502,7 +504,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
             sink.awaited = call;
             sink.act = act;
             for (int i = 0; i < 100 && sink.act; ++i) {  // of a slow camera
-                EXPECT_EQ(CallTest::Encode(*encoder.Get(), MakePicture(320, 180, i), m_time += 3), ZEL_S_OK);
+                EXPECT_EQ(CallTest::Encode(*encoder.Get(), MakePicture(96, 54, i), m_time += 3), ZEL_S_OK);
             }
             ASSERT_FALSE(sink.act);
             m_owner.streams.clear();
@@ -510,7 +512,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
             encoder->EncodeKeyFrame(1, -1);
             AV1Judge judge;
             for (int i = 0; i < 2; ++i) {
-                CallTest::Encode(*encoder, MakePicture(320, 180, i), m_time += 3);
+                CallTest::Encode(*encoder, MakePicture(96, 54, i), m_time += 3);
                 ASSERT_EQ(m_owner.streams[0].size(), goes_on ? i + 1u : 0u);
                 EXPECT_EQ(goes_on, goes_on && judge.Decode(m_owner.streams[0].back().bytes));
             }
@@ -521,8 +523,8 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
 // A host steers from its threads and from inside its data sink, and holds a lock of its own while it asks for
 // key frames, which that sink takes too.
 TEST_F(AV1Encoding, CanBeSteeredAndEndedWhileItCodes) {
-    const KivEncodeParam record = RecordOf({320, 180, 300000});
-    auto encoder = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+    const KivEncodeParam record = RecordOf({96, 54, 50000});
+    auto encoder = Make({96, 54, 50000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     std::mutex host_lock;
     const auto steer = [&](uint32_t turn) {
@@ -576,7 +578,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedWhileItCodes) {
         if (++outputs % 3 == 0) steer(outputs / 3);
     };
     for (int i = 0; i < PictureCount(150); ++i) {
-        CallTest::Encode(*encoder, MakePicture(320, 180, i), m_time++);
+        CallTest::Encode(*encoder, MakePicture(96, 54, i), m_time++);
     }
     stop = true;
     for (std::thread& host : hosts) host.join();
@@ -591,7 +593,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedWhileItCodes) {
         encoder.Reset();
     };
     IKivEncoder* const last = encoder.Get();
-    EXPECT_EQ(CallTest::Encode(*last, MakePicture(320, 180, 0), m_time++), ZEL_S_OK);
+    EXPECT_EQ(CallTest::Encode(*last, MakePicture(96, 54, 0), m_time++), ZEL_S_OK);
     EXPECT_FALSE(encoder);
     EXPECT_TRUE(AV1Judge().Decode(m_owner.streams[0].back().bytes));
 }

@@ -44,21 +44,21 @@ TEST_F(H264Changes, FollowNewRecordsInMidStream) {
         int key_frames;
         uint32_t top_layer;
     };
-    const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
-    for (const Step& step : {Step{"start", {{320, 180, 300000}}, 60, 1, 2},
-                             {"half the bitrate", {{320, 180, 150000}}, 60, 0, 2},
-                             {"half the frame rate", {{320, 180, 150000, 15}}, 30, 0, 1},
-                             {"a second stream", {{320, 180, 150000}, {640, 360, 500000}}, 60, 1, 2},
-                             {"other sizes", {{160, 90, 100000}, {480, 270, 400000}}, 60, 2, 2},
-                             {"one stream", {{160, 90, 100000}}, 60, 0, 2}}) {
+    const auto encoder = MakeEncoder(MakeRecord({{160, 90, 120000}}), m_owner);
+    for (const Step& step : {Step{"start", {{160, 90, 120000}}, 60, 1, 2},
+                             {"half the bitrate", {{160, 90, 60000}}, 60, 0, 2},
+                             {"half the frame rate", {{160, 90, 60000, 15}}, 30, 0, 1},
+                             {"a second stream", {{160, 90, 60000}, {320, 180, 200000}}, 60, 1, 2},
+                             {"other sizes", {{96, 54, 50000}, {240, 134, 150000}}, 60, 2, 2},
+                             {"one stream", {{96, 54, 50000}}, 60, 0, 2}}) {
         SCOPED_TRACE(step.name);
         const KivEncodeParam record = MakeRecord(step.streams);
         ASSERT_EQ(encoder->SetEncodeParam(&record), ZEL_S_OK);
-        Run(*encoder, 15);  // to settle
+        Run(*encoder, 15, 320, 180);  // to settle
         int key_frames = 0;
         for (size_t i = 0; i < step.streams.size(); ++i) key_frames += Look(i).key_frames;
         EXPECT_EQ(key_frames, step.key_frames);
-        Run(*encoder, 60);
+        Run(*encoder, 60, 320, 180);
         for (size_t i = 0; i < m_owner.streams.size(); ++i) {
             SCOPED_TRACE(i);
             const Seen seen = Look(i);
@@ -170,19 +170,19 @@ TEST_F(H264Changes, GoOnAfterEachFailureOfTheLibrary) {
             SCOPED_TRACE(testing::Message() << call << (new_codec ? " of a new codec" : ""));
             m_owner.streams.clear();
             const auto encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
-            Run(*encoder, 2);
+            Run(*encoder, 2, 320, 180);
             const KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 400000}});
             encoder->SetEncodeParam(&record);
             KivTesting::FailNext(call.c_str(), 5);
             if (new_codec) SetSource(*encoder, KIV_SOURCE_SHARE);
             const bool no_codec = new_codec && (call == "BrovCreateSVCEncoder" || call == "CodecEncoder::Open");
-            EXPECT_EQ(Encode(*encoder, MakePicture(640, 360, m_time), m_time),
+            EXPECT_EQ(Encode(*encoder, MakePicture(320, 180, m_time), m_time),
                       no_codec || call == "CodecEncoder::EncodePicture" ? ZEL_E_FAIL : ZEL_S_OK);
             KivTesting::Reset();
 
             // What the picture in between left behind does not disturb the next one.
-            Picture source = Halve(MakePicture(640, 360, ++m_time));
-            EXPECT_EQ(Encode(*encoder, MakePicture(640, 360, m_time), m_time), ZEL_S_OK);
+            Picture source = MakePicture(320, 180, ++m_time);
+            EXPECT_EQ(Encode(*encoder, source, m_time), ZEL_S_OK);
             ASSERT_EQ(m_owner.streams.size(), 2u);
             for (const uint32_t stream : {1, 0}) {
                 EXPECT_EQ(m_owner.streams[stream].back().time_stamp, TimeOf(m_time));

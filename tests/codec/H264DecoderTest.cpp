@@ -263,7 +263,7 @@ TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
 }
 
 TEST_F(H264Decoder, MayBeEndedInsideItsSink) {
-    std::vector<AccessUnit> stream = MakeStream(6);
+    std::vector<AccessUnit> stream = MakeStream(6, 160, 90);
     const AccessUnit key_picture = stream[0];
     stream.erase(stream.begin() + 2);  // so that there is a loss to tell
     for (const uint32_t video_type : {uint32_t{zel::ZelI420}, kKivParseOnly}) {

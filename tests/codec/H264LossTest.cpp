@@ -9,9 +9,9 @@ protected:
     // One access unit for each picture.
     std::vector<AccessUnit> MakeStream(uint32_t codec_type, int pictures) {
         const auto encoder = MakeEncoder(MakeRecord({{320, 180, 400000}}, codec_type), m_owner);
-        Run(*encoder, pictures - 8);
+        Run(*encoder, pictures - 8, 320, 180);
         encoder->EncodeKeyFrame(1, -1);
-        Run(*encoder, 8);
+        Run(*encoder, 8, 320, 180);
         return std::exchange(m_owner.streams[0], {});
     }
 };
@@ -98,13 +98,13 @@ TEST_F(H264Loss, CallsRecover) {
     for (uint32_t seed = 1; seed <= 4; ++seed) {
         SCOPED_TRACE(seed);
         std::minstd_rand random(seed);
-        const auto encoder = MakeEncoder(MakeRecord({{320, 180, 400000}}), m_owner);
+        const auto encoder = MakeEncoder(MakeRecord({{160, 90, 150000}}), m_owner);
         DecoderOwner shown;
         const auto decoder = MakeDecoder(shown);
         int key_frame_due = -1;
         for (int i = 0; i < 200; ++i) {
             if (i == key_frame_due) encoder->EncodeKeyFrame(1, -1);
-            Run(*encoder, 1, 320, 180);
+            Run(*encoder, 1, 160, 90);
             for (AccessUnit& unit : std::exchange(m_owner.streams[0], {})) {
                 const auto fate = i < 160 ? random() % 32 : 99;
                 if (fate == 0) continue;
@@ -119,7 +119,7 @@ TEST_F(H264Loss, CallsRecover) {
         }
         EXPECT_GT(shown.pictures.size(), 150u);
         for (size_t i = shown.pictures.size() - 20; i < shown.pictures.size(); ++i) {
-            const Picture source = MakePicture(320, 180, m_time - static_cast<int>(shown.pictures.size() - i));
+            const Picture source = MakePicture(160, 90, m_time - static_cast<int>(shown.pictures.size() - i));
             EXPECT_FALSE(shown.pictures[i].with_errors);
             EXPECT_GT(GetLumaPsnr(shown.pictures[i].picture, source), 30);
         }

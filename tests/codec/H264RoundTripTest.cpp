@@ -6,7 +6,7 @@ namespace {
 using H264RoundTrip = CallTest;
 
 const std::vector<Stream> kSizes = {
-    {160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}, {1280, 720, 1800000}};
+    {88, 50, 50000}, {176, 100, 120000}, {352, 200, 300000}, {704, 400, 800000}};
 
 // What one receiver makes of a stream, and what others make of the same bytes.
 struct Receiver {
@@ -48,7 +48,7 @@ TEST_F(H264RoundTrip, EveryStreamShowsTheSamePicturesInTheEngineAndElsewhere) {
 
         Picture source;
         for (int time = 0; time < pictures; ++time) {
-            source = MakePicture(1280, 720, time);
+            source = MakePicture(704, 400, time);
             ASSERT_EQ(Encode(*encoder, source, time), ZEL_S_OK);
             ASSERT_EQ(owner.streams.size(), count);
             for (auto& [stream, units] : owner.streams) {

@@ -131,7 +131,7 @@ TEST_F(AmdEncoder, ChangesWhatChanged) {
 TEST_F(AmdEncoder, KeepsPicturesTimesAndRequestsTogether) {
     constexpr uint32_t kLongestGap = 600;  // ms
     const int count = PictureCount(300);
-    KivEncodeParam record = MakeRecord({{640, 360, 900000}});
+    KivEncodeParam record = MakeRecord({{384, 216, 360000}});
     ASSERT_EQ(Start(record), ZEL_S_OK);
     std::minstd_rand random(7);
     const auto happens = [&](uint32_t one_of) { return (random() >> 8) % one_of == 0; };
@@ -144,15 +144,15 @@ TEST_F(AmdEncoder, KeepsPicturesTimesAndRequestsTogether) {
             requests.push_back(TimeOf(m_time));
         }
         if (happens(10)) {
-            record.max_target_bitrate[0] = 600000 + static_cast<int32_t>(random() % 600000);
+            record.max_target_bitrate[0] = 240000 + static_cast<int32_t>(random() % 240000);
             m_encoder->SetEncodeParam(&record);
         }
         if (happens(20)) {
-            record.encode_width[0] = happens(2) ? 640 : 480;
+            record.encode_width[0] = happens(2) ? 384 : 352;
             record.encode_height[0] = record.encode_width[0] * 9 / 16;
             m_encoder->SetEncodeParam(&record);
         }
-        ASSERT_EQ(Encode(*m_encoder, MakePicture(640, 360, m_time), m_time), ZEL_S_OK) << m_time;
+        ASSERT_EQ(Encode(*m_encoder, MakePicture(384, 216, m_time), m_time), ZEL_S_OK) << m_time;
     }
 
     Judge judge;
@@ -171,7 +171,7 @@ TEST_F(AmdEncoder, KeepsPicturesTimesAndRequestsTogether) {
         ASSERT_TRUE(shown);
         const int time = static_cast<int>((unit.time_stamp - 100) * 3 + 50) / 100;
         ASSERT_EQ(TimeOf(time), unit.time_stamp);
-        EXPECT_TRUE(shown->width != 640 || GetLumaPsnr(*shown, MakePicture(640, 360, time)) > 30);
+        EXPECT_TRUE(shown->width != 384 || GetLumaPsnr(*shown, MakePicture(384, 216, time)) > 30);
     }
     EXPECT_GT(last_time + kLongestGap, TimeOf(count));
 }

@@ -268,10 +268,10 @@ TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
         std::vector<AccessUnit> stream;
     } cases[]{
         {"portrait", EncodeX264(180, 320, 4)},
-        {"854 wide", EncodeX264(854, 480, 4)},
-        {"several sizes", Join({EncodeX264(360, 640, 3), EncodeX264(640, 360, 3), EncodeX264(1280, 720, 3),
-                                EncodeX264(160, 90, 3), EncodeX264(540, 960, 3)})},
-        {"above 100 KB", EncodeX264(1280, 720, 3, "qp=1")},
+        {"426 wide", EncodeX264(426, 240, 4)},
+        {"several sizes", Join({EncodeX264(180, 320, 3), EncodeX264(320, 180, 3), EncodeX264(640, 360, 3),
+                                EncodeX264(96, 54, 3), EncodeX264(270, 480, 3)})},
+        {"above 100 KB", EncodeX264(640, 360, 3, "qp=1")},
         {"slices", EncodeX264(640, 360, 4, "slice-max-size=300")},
         {"delimiters", EncodeX264(320, 180, 4, "aud=1")},
         {"intra refresh", EncodeX264(320, 180, 12, "intra-refresh=1:keyint=8")},
@@ -295,7 +295,7 @@ TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
 // Lost, cut and garbled units: the next key frame plays, and all is sound again with the one after that at the
 // latest, as FFmpeg itself has it.
 TEST_F(IntelDecoder, RecoversWithKeyFrames) {
-    const std::vector<AccessUnit> stream = EncodeX264(320, 180, 12, "keyint=4:min-keyint=4");
+    const std::vector<AccessUnit> stream = EncodeX264(160, 90, 12, "keyint=4:min-keyint=4");
     std::minstd_rand random(3);
     DecoderOwner shown;
     const Decoder decoder(shown, false);
@@ -353,7 +353,7 @@ TEST_F(IntelDecoder, MayBeEndedOrResetInsideItsSink) {
 // Whatever the runtime does, the call ends in time, and the next key frame is another try. One that hangs isn't
 // closed, and isn't tried for ever.
 TEST_F(IntelDecoder, EndsInTimeWhateverTheRuntimeDoes) {
-    const std::vector<AccessUnit> stream = EncodeX264(640, 360, 8, "keyint=2:min-keyint=2:qp=4");
+    const std::vector<AccessUnit> stream = EncodeX264(320, 180, 8, "keyint=2:min-keyint=2:qp=4");
     constexpr uint32_t kForEver = 1'000'000;
     const struct {
         const char* call;

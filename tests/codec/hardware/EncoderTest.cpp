@@ -152,11 +152,11 @@ TEST_P(HardwareEncoder, EachChangeIsObeyedAtTheNextPicture) {
     const auto pick = [&]<class T>(std::initializer_list<T> values) {
         return values.begin()[random() % values.size()];
     };
-    const std::initializer_list<KivPictureSize> kSizes = {{1280, 720}, {720, 1280}, {640, 360}, {360, 640},
-                                                          {642, 358},  {480, 480},  {960, 540}};
-    KivEncodeParam record = MakeRecord({{1280, 720, 3000000}});
+    const std::initializer_list<KivPictureSize> kSizes = {{512, 288}, {288, 512}, {352, 200}, {200, 352},
+                                                          {354, 202}, {256, 256}, {384, 216}};
+    KivEncodeParam record = MakeRecord({{512, 288, 600000}});
     const KivPtr<IKivEncoder> encoder = Make(record);
-    KivPictureSize camera{1280, 720};
+    KivPictureSize camera{512, 288};
     uint32_t type = zel::ZelI420;
     uint32_t layers = 2;
     uint32_t now = 100;
@@ -169,7 +169,7 @@ TEST_P(HardwareEncoder, EachChangeIsObeyedAtTheNextPicture) {
             record.encode_width[0] = size.width;
             record.encode_height[0] = size.height;
             record.encode_frame_rate[0] = pick({10.f, 15.f, 30.f});
-            record.max_target_bitrate[0] = pick({2000000, 4000000});
+            record.max_target_bitrate[0] = pick({400000, 800000});
             record.resolution_idx[0] = KivPackResolution(size.width, size.height);
             encoder->SetEncodeParam(&record);
         }
@@ -296,14 +296,14 @@ TEST_P(HardwareEncoder, EachUnitIsARecordWithMetadataAheadOfTheFirstSlice) {
 }
 
 TEST_P(HardwareEncoder, KeepsToItsRateButForKeyPictures) {
-    const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{640, 360, 1000000, 10}}));
-    Run(*encoder, 60);
+    const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{384, 216, 400000, 10}}));
+    Run(*encoder, 60, 384, 216);
     const size_t coded = m_owner.streams[0].size();
     EXPECT_NEAR(static_cast<double>(coded), 20, 1);
     EXPECT_NEAR(m_owner.capture_frame_rate, 30, 2);
     for (int i = 0; i < 3; ++i) {
         encoder->EncodeKeyFrame(1, -1);
-        Run(*encoder, 1);
+        Run(*encoder, 1, 384, 216);
     }
     EXPECT_EQ(m_owner.streams[0].size(), coded + 3);
 }
@@ -311,13 +311,13 @@ TEST_P(HardwareEncoder, KeepsToItsRateButForKeyPictures) {
 // But for the runtime's own.
 TEST_P(HardwareEncoder, TakesNoMemoryForAPicture) {
     for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelYUY2}) {
-        for (const Stream& stream : {Stream{640, 360, 900000}, {480, 270, 700000}}) {
+        for (const Stream& stream : {Stream{384, 216, 360000}, {352, 198, 300000}}) {
             SCOPED_TRACE(testing::Message() << "type " << type << " in " << stream.width);
             const KivPtr<IKivEncoder> encoder = Make(MakeRecord({stream}));
             encoder->SetDataSink(nullptr);
             for (int i = 0; i < 20; ++i) {
                 const KivPtr<IKivVideoSample> sample =
-                    ConvertTo(type, MakeSample(*m_allocator, MakePicture(640, 360, i), TimeOf(i)).Get());
+                    ConvertTo(type, MakeSample(*m_allocator, MakePicture(384, 216, i), TimeOf(i)).Get());
                 const EngineMeter meter;
                 ASSERT_EQ(encoder->EncodeFrame(sample.Get()), ZEL_S_OK);
                 EXPECT_TRUE(i < 5 || meter.Get().allocations == 0) << i << ": " << meter.Get().allocations;
@@ -447,7 +447,7 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         const HardwareMachine machine(GetParam());
         KivTesting::SetTime(1000000);
         m_owner.streams.clear();
-        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {352, 200, 900000}});
+        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {256, 200, 650000}});
         if (moment == 0) KivTesting::FailNext(failing, code);
         const CKivEncoderCreateParam hardware{0, 1, 0};
         uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
@@ -466,11 +466,11 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
                 key_wanted = true;
             }
             if (i % 3 == 2) {  // smaller, then as large as before
-                record.encode_width[1] = i == 5 ? 352 : 320;
+                record.encode_width[1] = i == 5 ? 256 : 240;
                 record.encode_height[1] = i == 5 ? 200 : 198;
                 encoder->SetEncodeParam(&record);
             }
-            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(352, 200, i), TimeOf(i));
+            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(256, 200, i), TimeOf(i));
             KivResult result = ZEL_S_OK;
             if (code == KivTesting::kRuntimeHangs) {
                 waited += EncodeOnMockTime(*encoder, sample.Get(), result);

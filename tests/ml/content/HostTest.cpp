@@ -66,14 +66,7 @@ TEST(ContentHost, TellsPagesFromFilms) {
          },
          1},
         {"a film", [](int time) { return MakePicture(kWidth, kHeight, time * 3); }, 2},
-        {"a dark film",
-         [](int time) {
-             Picture film = MakePicture(kWidth, kHeight, time * 3);
-             for (int i = 0; i < kWidth * kHeight; ++i)
-                 film.data[i] = static_cast<uint8_t>(16 + film.data[i] / 3);
-             return film;
-         },
-         2},
+        {"a dark film", [](int time) { return Dim(MakePicture(kWidth, kHeight, time * 3), 0.3); }, 2},
     };
     const KivTestScope scope;
     KivTesting::SetTime(100'000'000);
