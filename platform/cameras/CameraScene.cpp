@@ -48,18 +48,29 @@ void PaintPacked(const Scene& scene, int32_t luma_at, uint32_t pitch, uint8_t* r
     }
 }
 
+// Row by row: sanitizers make a call of each byte that a loop writes.
 uint8_t* PaintLuma(const Scene& scene, uint32_t pitch, uint8_t* out) {
+    std::vector<uint8_t> ramp(scene.width + 128);  // rows begin somewhere in its first 128 bytes
+    for (size_t x = 0; x < ramp.size(); ++x) ramp[x] = scene.Y(static_cast<int32_t>(x), 0);
     for (int32_t y = 0; y < scene.height; ++y, out += pitch)
-        for (int32_t x = 0; x < scene.width; ++x) out[x] = scene.Y(x, y);
+        std::copy_n(ramp.begin() + (2 * y & 127), scene.width, out);
     return out;
 }
 
 void PaintPlanar(const Scene& scene, bool v_first, uint32_t pitch, uint8_t* room) {
     uint8_t* chroma = PaintLuma(scene, pitch, room);
     const uint32_t half = (pitch + 1) / 2;
-    for (const bool v : {v_first, !v_first})
-        for (int32_t y = 0; y < scene.height; y += 2, chroma += half)
-            for (int32_t x = 0; x < scene.width; x += 2) chroma[x / 2] = v ? scene.V(y) : scene.U(x);
+    std::vector<uint8_t> across((scene.width + 1) / 2);
+    for (size_t x = 0; x < across.size(); ++x) across[x] = scene.U(static_cast<int32_t>(2 * x));
+    for (const bool v : {v_first, !v_first}) {
+        for (int32_t y = 0; y < scene.height; y += 2, chroma += half) {
+            if (v) {
+                std::fill_n(chroma, across.size(), scene.V(y));
+            } else {
+                std::copy(across.begin(), across.end(), chroma);
+            }
+        }
+    }
 }
 
 void PaintSemiPlanar(const Scene& scene, uint32_t pitch, uint8_t* room) {

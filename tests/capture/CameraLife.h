@@ -49,6 +49,7 @@ inline std::vector<std::string> Live(const Framework& framework, const CameraLif
     EXPECT_EQ(engine->Start(false), life.refused != ZEL_S_OK ? life.refused : framework.started);
     for (uint32_t ms = 100; ms <= life.seconds * 1000; ms += 100) {
         KivTesting::AdvanceTime(kSecond / 10);
+        consumer->Take();  // nobody looks at them
         act_until(ms);
     }
     engine->Stop();

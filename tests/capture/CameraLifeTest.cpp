@@ -100,18 +100,16 @@ std::vector<CameraLife> GetLives() {
     };
 }
 
-class CameraLifeTest : public testing::TestWithParam<CameraLife> {};
-
 // What a host hears, to the millisecond, and the same each time.
-TEST_P(CameraLifeTest, IsToldInTime) {
-    for (int run = 0; run < 3; ++run) {
-        const KivTestScope scope;
-        EXPECT_EQ(Live(kDirectShow, GetParam()), GetParam().heard);
+TEST(CameraLifeTest, IsToldInTime) {
+    for (const CameraLife& life : GetLives()) {
+        SCOPED_TRACE(life.name);
+        for (int run = 0; run < 3; ++run) {
+            const KivTestScope scope;
+            EXPECT_EQ(Live(kDirectShow, life), life.heard);
+        }
     }
 }
-
-INSTANTIATE_TEST_SUITE_P(, CameraLifeTest, testing::ValuesIn(GetLives()),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
 }  // namespace kivtest

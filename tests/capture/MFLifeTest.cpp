@@ -60,18 +60,16 @@ std::vector<CameraLife> GetLives() {
     };
 }
 
-class MFLifeTest : public testing::TestWithParam<CameraLife> {};
-
 // What a host hears, to the millisecond, and the same each time.
-TEST_P(MFLifeTest, IsToldInTime) {
-    for (int run = 0; run < 3; ++run) {
-        const MediaFoundationScope scope;
-        EXPECT_EQ(Live(kMediaFoundation, GetParam()), GetParam().heard);
+TEST(MFLifeTest, IsToldInTime) {
+    for (const CameraLife& life : GetLives()) {
+        SCOPED_TRACE(life.name);
+        for (int run = 0; run < 3; ++run) {
+            const MediaFoundationScope scope;
+            EXPECT_EQ(Live(kMediaFoundation, life), life.heard);
+        }
     }
 }
-
-INSTANTIATE_TEST_SUITE_P(, MFLifeTest, testing::ValuesIn(GetLives()),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
 }  // namespace kivtest

@@ -9,6 +9,8 @@ namespace kivtest {
 
 using KivTesting::CameraPicture;
 
+inline constexpr int32_t kHeight = 18;  // with an odd number of chroma rows
+
 // What a camera made, as consumers shall get it.
 class Painter {
 public:
