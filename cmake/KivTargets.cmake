@@ -69,10 +69,10 @@ function(kiv_module name file)
         LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${folder})
 endfunction()
 
-# One test binary for each folder. THREADS: its tests run under the thread sanitizer too.
-# NEEDS names targets that the tests load or start while they run.
+# One test binary for each folder. THREADS: its tests run under the thread sanitizer too. ALONE: each test has a process
+# of its own, since some leave the process changed. NEEDS names targets that the tests load or start while they run.
 function(kiv_test name)
-    cmake_parse_arguments(ARG "THREADS" "" "DEPENDS;NEEDS" ${ARGN})
+    cmake_parse_arguments(ARG "THREADS;ALONE" "" "DEPENDS;NEEDS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     if(NOT sources)
         return()
@@ -87,8 +87,20 @@ function(kiv_test name)
         set(label threads)
         add_dependencies(thread_tests ${name}_test)
     endif()
-    gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
-        PROPERTIES TIMEOUT 300 LABELS ${label})
+    if(ARG_ALONE)
+        gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
+            PROPERTIES TIMEOUT 300 LABELS ${label})
+        return()
+    endif()
+    set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}_suites.cmake)
+    file(GENERATE OUTPUT ${script} CONTENT "\
+set(name ${name})
+set(program [==[$<TARGET_FILE:${name}_test>]==])
+set(label ${label})
+set(folder [==[${CMAKE_CURRENT_BINARY_DIR}]==])
+include([==[${PROJECT_SOURCE_DIR}/cmake/SuiteTests.cmake]==])
+")
+    set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${script})
 endfunction()
 
 # One program for each source file of the folder. NEEDS as for tests.

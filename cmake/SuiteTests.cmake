@@ -1,0 +1,18 @@
+# Included by CTest for each test program: makes one test of each suite. A process for each single test would spend more
+# time on its start than on most tests. The caller sets name, program, label and folder.
+if(NOT EXISTS "${program}")
+    add_test("${name}_NOT_BUILT" "${program}")
+    return()
+endif()
+set(list "${folder}/${name}_suites.txt")
+if("${program}" IS_NEWER_THAN "${list}")
+    execute_process(COMMAND "${program}" --gtest_list_tests OUTPUT_VARIABLE listed COMMAND_ERROR_IS_FATAL ANY)
+    string(REGEX MATCHALL "(^|\n)[A-Za-z0-9_/]+\\." suites "${listed}")
+    string(REGEX REPLACE "[\n.]" "" suites "${suites}")
+    file(WRITE "${list}" "${suites}")
+endif()
+file(READ "${list}" suites)
+foreach(suite ${suites})
+    add_test("${name}.${suite}" "${program}" "--gtest_filter=${suite}.*")
+    set_tests_properties("${name}.${suite}" PROPERTIES TIMEOUT 600 LABELS "${label}" WORKING_DIRECTORY "${folder}")
+endforeach()
