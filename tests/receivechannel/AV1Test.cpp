@@ -8,8 +8,8 @@
 namespace kivtest {
 namespace {
 
-constexpr int kWidth = 640;
-constexpr int kHeight = 360;
+constexpr int kWidth = 320;
+constexpr int kHeight = 180;
 
 // A receiver on the mock clock that is sent real pictures of either codec.
 class AV1 : public testing::Test {

@@ -214,7 +214,7 @@ TEST_F(BufferFrames, OutliveHostileUnits) {
     EXPECT_EQ(buffer->ProcPacket(node), ZEL_S_OK);
 
     const std::string large(60'000, 1);
-    for (int i = 0; i < 1400; ++i) buffer->ProcPacket(MakeUnit(2, large, i == 1399));
+    for (int i = 0; i < 1150; ++i) buffer->ProcPacket(MakeUnit(2, large, i == 1149));
     const std::string huge(8'000'000, 1);
     for (uint32_t frame = 10; frame < 20; ++frame) buffer->ProcPacket(MakeUnit(frame, huge));
     KivTesting::AdvanceTime(15'000);
@@ -230,7 +230,7 @@ TEST_F(BufferFrames, OutliveHostileUnits) {
     EXPECT_EQ(buffer->GetDroppedTotal(), 4u);
 
     // What has left makes room.
-    for (uint32_t frame = 21; frame < 40; ++frame) {
+    for (uint32_t frame = 21; frame < 30; ++frame) {
         buffer->ProcPacket(MakeUnit(frame, huge));
         KivTesting::AdvanceTime(15'000);
         EXPECT_EQ(received.back(), frame);

@@ -78,8 +78,8 @@ std::string SizeShown(LoopCall& call) {
     call.shown->pictures.clear();
     call.Step();
     if (call.shown->pictures.empty()) return "nothing";
-    const Picture& picture = call.shown->pictures.back().picture;
-    return std::to_string(picture.width) + "x" + std::to_string(picture.height);
+    const KivVideoFormat& format = call.shown->pictures.back().format;
+    return std::to_string(format.width) + "x" + std::to_string(format.height);
 }
 
 // As hosts hear it: 0 not needed, 1 not done, 2 by two, 5 by one and a half.
@@ -120,6 +120,7 @@ TEST_F(EnlargeTest, SmallPicturesGrowForLargeWindows) {
     for (const auto& [size, steps] : kStreams) {
         LoopCall call(KIV_SOURCE_VIDEO, static_cast<int>(size.width), static_cast<int>(size.height));
         call.receiver->AppendVideoDeliverer(m_window.Get());
+        call.shown->keeps = false;
         call.Start();
         call.Steps(2);
         for (const Step& step : steps) {
@@ -159,6 +160,7 @@ TEST_F(EnlargeTest, AWindowMayGoOnToTheNextStreamFirst) {
 // Says in the log when it begins and ends, and why.
 TEST_F(EnlargeTest, TheLargestWindowAFullBufferAndAFailureDecide) {
     LoopCall call;
+    call.shown->keeps = false;
     const KivPtr<ForeignWindow> foreign(new ForeignWindow);
     m_window->Resize({640, 360});
     call.receiver->AppendVideoDeliverer(m_window.Get());
@@ -198,7 +200,7 @@ TEST_F(EnlargeTest, TheLargestWindowAFullBufferAndAFailureDecide) {
     call.Step();
     KivTesting::FailNext("IVideoProcess::Process", static_cast<uint32_t>(VP_RET_FAILED));
     KivTesting::AdvanceTime(33000);
-    EXPECT_EQ(call.shown->pictures.back().picture.width, 640);
+    EXPECT_EQ(call.shown->pictures.back().format.width, 640u);
     call.Step();
     EXPECT_EQ(SizeShown(call), "640x360");
     Allow(call, true, false);

@@ -176,7 +176,7 @@ Picture Draw(const Scene& scene, int width, int height, int time) {
 
 class FlickerCall : public LoopCall {
 public:
-    explicit FlickerCall(int columns = 640, int rows = 360) : LoopCall(KIV_SOURCE_VIDEO, columns, rows) {
+    FlickerCall() : LoopCall(KIV_SOURCE_VIDEO, 320, 180) {
         shown->keeps = false;
         Enable(true);
         heard.OnNote([this](const std::string& note) {
@@ -227,7 +227,7 @@ TEST_P(FlickerCallTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
     for (const Scene& scene : kDaylight) {
         FlickerCall call;
         call.loss = scene.loss;
-        call.Show(scene, 40);
+        call.Show(scene, 45);
         EXPECT_GT(call.shown->Count(), 30u);
         EXPECT_EQ(call.told_after, 0u) << scene.name;
     }
@@ -256,7 +256,7 @@ TEST_P(FlickerCallTest, WhateverEndsItTheHostHearsOfTheEnd) {
          }}};
     for (const auto& [name, end] : kEnds) {
         KivTesting::SetFeatureToggle(zelStore::EnableFDForVideo, ConfigData(true));
-        FlickerCall call(320, 180);
+        FlickerCall call;
         ASSERT_EQ(call.receiver->InitZelConfig(1, zel::ZelSessionV, 2), ZEL_S_OK);
         call.Show(kLamps[1], 30);
         ASSERT_EQ(call.last_word, "flicker 1");

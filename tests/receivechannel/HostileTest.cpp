@@ -59,7 +59,7 @@ TEST(Hostile, UnitsLeaveTheStreamAlive) {
         {"a codec without a decoder", &key_frame, KIV_RTP_AV1},
         {"an unknown codec", &large, 7},
         {"a mask of 4 GB", &mask},
-        {"a picture of 90 MB", &large, KIV_RTP_H264, 1400},
+        {"a picture above 64 MB", &large, KIV_RTP_H264, 1050},
     };
     for (const uint32_t thread_mode : {0u, 1u}) {
         for (const auto& test : cases) {

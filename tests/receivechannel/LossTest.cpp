@@ -27,12 +27,7 @@ Sight Look(LoopCall& call, uint64_t from, uint64_t to) {
         const int number = static_cast<int>((time + 3) / 33);
         Picture sent = MakePicture(picture.picture.width, picture.picture.height, number);
         DrawNumber(sent, number & 0xFFFF);
-        double error = 0;
-        for (int i = 0; i < sent.width * sent.height; ++i) {
-            const double difference = sent.data[i] - picture.picture.data[i];
-            error += difference * difference;
-        }
-        if (error / (sent.width * sent.height) > 100) {  // below 28 dB
+        if (GetLumaPsnr(sent, picture.picture) < 28) {
             sight.last_unsound = time;
             continue;
         }
@@ -125,6 +120,7 @@ TEST_F(LossTest, SmoothPlayComesBackToItsOldDelay) {
         const uint64_t start = KivNowMs();
         const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(thread_mode);
         const KivPtr<PictureRecorder> shown(new PictureRecorder);
+        shown->keeps = false;
         std::vector<int> delays;
         shown->on_picture = [&](IKivVideoSample* picture) {
             KivVideoFormat format;

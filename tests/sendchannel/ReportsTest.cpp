@@ -87,8 +87,8 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
     StreamReports streams;
     uint64_t now = 1000;  // ms
     KivTesting::SetTime(now * 1000);
-    RatedCall fast(1000, {7, 320, 180, 400000, 20});
-    RatedCall slow(2000, {8, 160, 90, 100000, 10});
+    RatedCall fast(1000, {7, 320, 180, 400000, 10});
+    RatedCall slow(2000, {8, 160, 90, 100000, 5});
     const auto run = [&](uint64_t duration, bool pictures) {
         for (const uint64_t end = now + duration; now < end; now += 50) {
             if (pictures) fast.Step(now), slow.Step(now);
@@ -133,11 +133,11 @@ TEST(ReportsTest, TwoCallsOfTwoMinutesAreReportedRightAndApart) {
         EXPECT_EQ(call.GetStatistics("SetBitrate").at(1), call.average);
         EXPECT_NEAR(call.average, 8. * call.GetBytes() / 124.5, call.average / 100.);
     };
-    check(fast, 20, "source 1 11796800");  // 180 << 16 | 320
-    check(slow, 10, "source 1 5898400");
+    check(fast, 10, "source 1 11796800");  // 180 << 16 | 320
+    check(slow, 5, "source 1 5898400");
 
     // What may have changed is told again, counts begin anew, and a picture of two streams is one.
-    SetViewers(*fast.channel, {{7, 320, 180, 400000, 20}, {9, 160, 90, 100000, 20}});
+    SetViewers(*fast.channel, {{7, 320, 180, 400000, 10}, {9, 160, 90, 100000, 10}});
     run(150, false);
     fast.Restart();
     run(100, false);
@@ -213,6 +213,7 @@ public:
 
 TEST(ReportsTest, StreamsAreDescribedAsTheyWillBeCoded) {
     const KivTestScope scope;
+    KivTesting::SetTime(1000000);
     Pacer pacer;
     const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel();
     channel->SetNotifySink(&pacer);

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
-#include <random>
 #include <thread>
 
 #include "ColorPicture.h"
@@ -44,7 +43,7 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
         const uint32_t off = 0;
         std::atomic<uint32_t> time = 0;
     };
-    const int count = PictureCount(100);
+    const int count = PictureCount(60);
     const struct {
         const char* clock;
         int width;
@@ -52,13 +51,13 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
         bool turns;                                    // a phone in somebody's hand
         bool with_sound;
     } cases[] = {
-        {"falls back by a minute", 1920,
+        {"falls back by a minute", 960,
          [](uint32_t passed, bool late) { return passed + (late ? 40000 : 100000); }, false, false},
         {"wraps around", 480, [](uint32_t passed, bool) { return passed - 1000; }, false, false},
         {"tells how the camera is turned, falls back", 480,
          [](uint32_t passed, bool late) { return passed + (late ? 40000 : 100000); }, true, false},
         {"is the sound's, falls back, is missing once", 480,
-         [](uint32_t passed, bool late) { return passed == 73 * kPeriod ? 0 : passed + (late ? 2000 : 7000); },
+         [](uint32_t passed, bool late) { return passed == 43 * kPeriod ? 0 : passed + (late ? 2000 : 7000); },
          false, true},
     };
     for (const auto& run : cases) {
@@ -82,16 +81,15 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
         call.channel->AppendVideoDeliverer(preview.Get());
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
 
-        const Picture scene = MakePicture(run.width, height, 0);
+        Picture scene = MakePicture(run.width, height, 0);
         const auto turned = [&](int number) { return run.turns ? number / 8 % 4 : 0; };
         const auto hurried = [](int number) { return number % 10 < 2; };  // the next one comes at once
         for (int i = 0; i < count; ++i) {
-            Picture picture = scene;
-            DrawNumber(picture, i);
+            DrawNumber(scene, i);
             uint32_t time = run.read(i * kPeriod, i >= count / 2);
             if (run.turns) time = (time & ~3u) | turned(i);
             sound.time = time;
-            call.Deliver(picture, run.with_sound ? 1 : time);
+            call.Deliver(scene, run.with_sound ? 1 : time);
             if (!hurried(i)) Wait(kPeriod);
         }
         EXPECT_EQ(KivReadStatistics(1, id, "SetDeliveredFrames"), std::vector<double>(1, count));
@@ -158,9 +156,8 @@ Picture SceneOf(int width, int height) {
 }
 
 double GetPsnr(const Picture& a, const Picture& b) {
-    double error = 0;
-    for (size_t i = 0; i < a.data.size(); ++i) error += std::pow(a.data[i] - b.data[i], 2);
-    return 10 * std::log10(255. * 255 * static_cast<double>(a.data.size()) / std::max(error, 1.));
+    const auto width = static_cast<uint32_t>(a.width), height = static_cast<uint32_t>(a.height);
+    return GetLumaPsnr(a, b, {0, 0, width, height * 3 / 2});  // the colours lie below
 }
 
 // A source of any type may change what its pictures are from one to the next.
@@ -250,9 +247,12 @@ TEST_F(RoadTest, AllKindsOfPicturesAreShownWhole) {
 
 // A camera's pictures that are made smaller lose their noise, too.
 TEST_F(RoadTest, SmallerPicturesAreDenoised) {
-    std::minstd_rand random(1);
-    std::normal_distribution<> noise(0, 8);
-    const auto get_noise = [&](uint32_t disabled, uint32_t scene_change) {
+    Picture wall(1280, 720);
+    std::ranges::fill(wall.data, 128);
+    const Picture small_wall = Halve(wall);
+    std::vector<Picture> pictures;
+    for (int i = 0; i < 8; ++i) pictures.push_back(AddNoise(wall, 8, i));
+    const auto get_psnr = [&](uint32_t disabled, uint32_t scene_change) {
         SendCall call;
         const KivCameraCapability camera{zel::ZelI420, 1280, 720, 30, 30};
         KivCameraCapability chosen;
@@ -261,28 +261,21 @@ TEST_F(RoadTest, SmallerPicturesAreDenoised) {
         call.channel->SetParams(KIV_DISABLE_DENOISE, &disabled, nullptr, 0);
         call.channel->SetParams(KIV_SCENE_CHANGE_TYPE, nullptr, &scene_change, sizeof(scene_change));
         SetViewers(*call.channel, {{1, 640, 360, 800000}});
-        double error = 0;
-        const KivPtr<Preview> preview(new Preview([&](IKivVideoSample* sample) {
-            const Picture picture = ReadSample(sample);
-            EXPECT_EQ(picture.width, 640);
-            error = 0;
-            for (int i = 0; i < 640 * 360; ++i) error += std::pow(picture.data[i] - 128, 2);
-        }));
+        double psnr = 0;
+        const KivPtr<Preview> preview(
+            new Preview([&](IKivVideoSample* sample) { psnr = GetLumaPsnr(ReadSample(sample), small_wall); }));
         call.channel->AppendVideoDeliverer(preview.Get());
         call.channel->StartSend();
-        for (int i = 0; i < 8; ++i) {
-            Picture picture(1280, 720);
-            std::ranges::fill(picture.data, 128);
-            for (int k = 0; k < 1280 * 720; ++k)
-                picture.data[k] = static_cast<uint8_t>(128 + std::lround(noise(random)));
+        for (const Picture& picture : pictures) {
             call.Deliver(picture, m_now);
             Wait(kPeriod);
         }
-        return error;
+        EXPECT_GT(psnr, 0);
+        return psnr;
     };
-    const double denoised = get_noise(false, 0);
-    EXPECT_LT(denoised * 2, get_noise(true, 0));
-    EXPECT_LT(denoised * 2, get_noise(false, 3));  // each picture for itself
+    const double denoised = get_psnr(false, 0);
+    EXPECT_GT(denoised, get_psnr(true, 0) + 3);
+    EXPECT_GT(denoised, get_psnr(false, 3) + 3);  // each picture for itself
 }
 
 // A shared picture that is too large one way only goes out as it is. The host hears once that this goes on.

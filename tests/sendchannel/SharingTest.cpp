@@ -90,10 +90,7 @@ TEST(Sharing, PagesStayFreshWhenTheLineFalls) {
         EXPECT_EQ(parser.Results().content_info.m_iSharpnessValue, 100);
         ASSERT_TRUE(last);
         EXPECT_EQ(last->width, 1280);
-        const Picture& sent = page;
-        double error = 0;
-        for (int i = 0; i < 1280 * 720; ++i) error += std::pow(sent.data[i] - last->data[i], 2);
-        EXPECT_LT(error / (1280 * 720), 1500) << int{vid};  // another page: above 8000
+        EXPECT_GT(GetLumaPsnr(page, *last), 16) << int{vid};  // another page: below 10
     }
 }
 

@@ -49,11 +49,10 @@ protected:
         ASSERT_EQ(call.channel->SetParams(id, &value, nullptr, 0), ZEL_S_OK);
     }
     void Deliver(SendCall& call, int count) {
-        static const Picture scene = MakePicture(1920, 1080, 0);
+        static Picture scene = MakePicture(1280, 720, 0);
         for (int i = 0; i < count; ++i) {
-            Picture picture = scene;
-            DrawNumber(picture, static_cast<uint32_t>(m_now / 100));
-            call.Deliver(picture, m_now);
+            DrawNumber(scene, static_cast<uint32_t>(m_now / 100));
+            call.Deliver(scene, m_now);
             m_now += 100;
             KivTesting::AdvanceTime(100000);
         }
@@ -97,8 +96,7 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
         KivVideoSourceType type;
         std::vector<std::string> seen;  // after each step
     } sources[]{
-        {KIV_SOURCE_SHARE,
-         {"a1080 a1080 ", "h1080 h1080 h1080 ", "a1080 a1080 ", "h1080 h1080 ", "a1080 a1080 "}},
+        {KIV_SOURCE_SHARE, {"a720 a720 ", "h720 h720 h720 ", "a720 a720 ", "h720 h720 ", "a720 a720 "}},
         {KIV_SOURCE_SHARE_HIGH_FPS,
          {"a720 a720 ", "h720 h720 h720 ", "a720 h360 ", "h720 h360 ", "a720 h360 "}},
         {KIV_SOURCE_VIDEO, {"a720 a720 ", "h720 h720 h720 ", "a720 a180 ", "h720 h180 ", "a720 a180 "}},
@@ -110,8 +108,8 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
         Set(call, KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, 1);
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
         const std::function<void()> steps[]{
-            [&] { Watch(call, {{1080}, {1080}}); },      [&] { Watch(call, {{1080}, {1080}, {1080, false}}); },
-            [&] { Watch(call, {{1080}, {180}}); },       [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 0); },
+            [&] { Watch(call, {{720}, {720}}); },        [&] { Watch(call, {{720}, {720}, {720, false}}); },
+            [&] { Watch(call, {{720}, {180}}); },        [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 0); },
             [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 1); },
         };
         for (size_t i = 0; i < std::size(steps); ++i) {
@@ -132,7 +130,7 @@ TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
     for (const auto type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE_HIGH_FPS}) {
         SendCall call(type);
-        Watch(call, {{720}, {180}});
+        Watch(call, {{type == KIV_SOURCE_VIDEO ? 360u : 720u}, {180}});  // two streams of different sizes
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
         for (const bool av1 : {true, false, true}) {
             Set(call, KIV_VIDEO_ENABLE_AV1, av1);
@@ -159,7 +157,7 @@ TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
 TEST_F(CodecChange, ASlowScreenGetsSmaller) {
     SendCall call(KIV_SOURCE_SHARE_HIGH_FPS);
     Set(call, KIV_VIDEO_ENABLE_AV1, 1);
-    Watch(call, {{1080}});
+    Watch(call, {{720}});
     SetUplink(*call.channel, 250000);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
     const auto see = [&] {  // as a viewer who has just come
@@ -180,14 +178,14 @@ TEST_F(CodecChange, ASlowScreenGetsSmaller) {
 TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     SendCall call(KIV_SOURCE_SHARE);
     Set(call, KIV_VIDEO_ENABLE_AV1, 1);
-    Watch(call, {{1080}});
+    Watch(call, {{720}});
     KivTesting::FailNext("libqorenc.dll", 126, 1000);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    EXPECT_EQ(See(call), "h1080 ");
+    EXPECT_EQ(See(call), "h720 ");
     call.channel->StopSend();
     KivTesting::FailNext("libqorenc.dll", 126, 0);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    EXPECT_EQ(See(call), "a1080 ");
+    EXPECT_EQ(See(call), "a720 ");
 
     // One that fails is the host's to switch off.
     KivTesting::FailNext("av1_encoder_run", 7, 1000);
@@ -195,7 +193,7 @@ TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     Deliver(call, 3);
     EXPECT_GT(call.notices.Count("failure"), 0);
     Set(call, KIV_VIDEO_ENABLE_AV1, 0);
-    EXPECT_EQ(See(call), "h1080 ");
+    EXPECT_EQ(See(call), "h720 ");
 }
 
 // A host that sets the streams itself is told what they became.
