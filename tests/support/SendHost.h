@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -22,9 +23,8 @@ namespace kivtest {
 inline void DrawNumber(Picture& picture, uint32_t number) {
     const int side = picture.width / 16;
     for (int y = 0; y < side; ++y) {
-        for (int x = 0; x < side * 16; ++x) {
-            picture.data[y * picture.width + x] = number >> (x / side) & 1 ? 235 : 16;
-        }
+        uint8_t* const row = &picture.data[y * picture.width];
+        for (int i = 0; i < 16; ++i) std::fill_n(row + i * side, side, number >> i & 1 ? 235 : 16);
     }
 }
 
