@@ -9,7 +9,8 @@
 #include <string>
 #include <vector>
 
-// Pictures with captions in rows of equal cells, written as a PNG file. Captions are digits and letters, shown as capitals.
+// Pictures with captions in rows of equal cells, written as a PNG file. Captions are digits and letters, shown
+// as capitals.
 class ContactSheet {
 public:
     ContactSheet(int columns, int cell_width, int cell_height)
