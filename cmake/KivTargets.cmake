@@ -71,8 +71,10 @@ endfunction()
 
 # One test binary for each folder. THREADS: its tests run under the thread sanitizer too. ALONE: each test has a process
 # of its own, since some leave the process changed. NEEDS names targets that the tests load or start while they run.
+# SERIAL names suites that the thread sanitizer would only make slow: what they look at is done by one thread, or by
+# threads that other suites try.
 function(kiv_test name)
-    cmake_parse_arguments(ARG "THREADS;ALONE" "" "DEPENDS;NEEDS" ${ARGN})
+    cmake_parse_arguments(ARG "THREADS;ALONE" "" "DEPENDS;NEEDS;SERIAL" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     if(NOT sources)
         return()
@@ -97,6 +99,7 @@ function(kiv_test name)
 set(name ${name})
 set(program [==[$<TARGET_FILE:${name}_test>]==])
 set(label ${label})
+set(serial ${ARG_SERIAL})
 set(folder [==[${CMAKE_CURRENT_BINARY_DIR}]==])
 include([==[${PROJECT_SOURCE_DIR}/cmake/SuiteTests.cmake]==])
 ")

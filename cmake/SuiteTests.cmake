@@ -1,5 +1,5 @@
 # Included by CTest for each test program: makes one test of each suite. A process for each single test would spend more
-# time on its start than on most tests. The caller sets name, program, label and folder.
+# time on its start than on most tests. The caller sets name, program, label, serial and folder.
 if(NOT EXISTS "${program}")
     add_test("${name}_NOT_BUILT" "${program}")
     return()
@@ -13,6 +13,11 @@ if("${program}" IS_NEWER_THAN "${list}")
 endif()
 file(READ "${list}" suites)
 foreach(suite ${suites})
+    set(suite_label ${label})
+    list(FIND serial "${suite}" found)
+    if(NOT found EQUAL -1)
+        set(suite_label ${name})
+    endif()
     add_test("${name}.${suite}" "${program}" "--gtest_filter=${suite}.*")
-    set_tests_properties("${name}.${suite}" PROPERTIES TIMEOUT 600 LABELS "${label}" WORKING_DIRECTORY "${folder}")
+    set_tests_properties("${name}.${suite}" PROPERTIES TIMEOUT 600 LABELS "${suite_label}" WORKING_DIRECTORY "${folder}")
 endforeach()
