@@ -71,10 +71,7 @@ inline KivPtr<IKivVideoSample> MakeSample(IKivVideoSampleAllocator& allocator, c
         uint32_t stride = 0;
         sample->GetPlanePointer(&to, plane);
         sample->GetPlaneStride(&stride, plane);
-        const int columns = plane ? picture.width / 2 : picture.width;
-        for (int y = 0; y < (plane ? picture.height / 2 : picture.height); ++y) {
-            std::copy_n(picture.Plane(plane) + y * columns, columns, to + y * stride);
-        }
+        picture.CopyTo(static_cast<int>(plane), to, static_cast<int>(stride));
     }
     return sample;
 }

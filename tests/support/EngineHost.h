@@ -108,10 +108,7 @@ inline KivPtr<IKivVideoSample> MakeCameraPicture(IKivVideoSampleAllocator& pool,
         uint32_t stride = 0;
         sample->GetPlanePointer(&to, plane);
         sample->GetPlaneStride(&stride, plane);
-        const int columns = plane ? width / 2 : width;
-        for (int y = 0; y < (plane ? height / 2 : height); ++y) {
-            std::copy_n(picture.Plane(plane) + y * columns, columns, to + y * stride);
-        }
+        picture.CopyTo(static_cast<int>(plane), to, static_cast<int>(stride));
     }
     return sample;
 }

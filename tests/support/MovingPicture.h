@@ -18,26 +18,21 @@ struct PictureArea {
     uint32_t height;
 };
 
+// What the thread sanitizer sees of the copies below is one byte of each plane: enough to find others at work
+// there.
 struct Picture {
     int width = 0;
     int height = 0;
     Bytes data;  // I420 without gaps
 
     Picture() = default;
-    Picture(int w, int h) : width(w), height(h), data(w * h * 3 / 2) {}
+    Picture(int w, int h);
     uint8_t* Plane(int plane) {
         return data.data() + (plane > 0) * width * height + (plane > 1) * width * height / 4;
     }
     const uint8_t* Plane(int plane) const { return const_cast<Picture*>(this)->Plane(plane); }
-    void CopyFrom(const uint8_t* const planes[3], int luma_stride, int chroma_stride) {
-        for (int plane = 0; plane < 3; ++plane) {
-            const int columns = plane ? width / 2 : width;
-            const int stride = plane ? chroma_stride : luma_stride;
-            for (int y = 0; y < (plane ? height / 2 : height); ++y) {
-                std::copy_n(planes[plane] + y * stride, columns, Plane(plane) + y * columns);
-            }
-        }
-    }
+    void CopyFrom(const uint8_t* const planes[3], int luma_stride, int chroma_stride);
+    void CopyTo(int plane, uint8_t* to, int stride) const;
     bool operator==(const Picture&) const = default;
 };
 
