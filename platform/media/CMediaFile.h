@@ -29,20 +29,11 @@ public:
     // The path is this system's own. Null: there is nothing that can be decoded.
     static std::unique_ptr<CMediaFile> OpenPath(const std::string& path);
     static std::unique_ptr<CMediaFile> OpenBytes(std::vector<uint8_t> bytes);
-    ~CMediaFile();
+    virtual ~CMediaFile() = default;
 
-    const Stream& GetStream() const;
+    virtual const Stream& GetStream() const = 0;
     // All of one size. Valid until the next call. Null: there are no more.
-    const Picture* Read(Pixels pixels);
+    virtual const Picture* Read(Pixels pixels) = 0;
     // The next picture is the one on show at that time.
-    bool Seek(int64_t time);
-
-private:
-    class Input;
-    class Reading;
-    explicit CMediaFile(std::unique_ptr<Input> input);
-    static std::unique_ptr<CMediaFile> Open(std::unique_ptr<Input> input);
-
-    const std::unique_ptr<Input> m_input;
-    std::unique_ptr<Reading> m_reading;
+    virtual bool Seek(int64_t time) = 0;
 };
