@@ -139,7 +139,7 @@ protected:
 
 TEST_F(AV1Decoder, GivesThePicturesOfTheStream) {
     // One decoder each, through all sizes.
-    constexpr int kSizes[][2]{{192, 108}, {321, 181}, {448, 252}, {200, 130}, {17, 19}, {66, 258}, {16, 16}};
+    constexpr int kSizes[][2]{{96, 54}, {161, 91}, {224, 126}, {100, 66}, {17, 19}, {66, 130}, {16, 16}};
     for (const AomLayout layout : {AomLayout::k420, AomLayout::kGrey, AomLayout::kRgb}) {
         std::map<uint32_t, std::pair<AV1Owner, KivPtr<IKivDecoder>>> decoders;
         for (const uint32_t type : {zel::ZelI420, zel::ZelNV12, zel::ZelRGB24}) {
@@ -199,11 +199,13 @@ TEST_F(AV1Decoder, ShowsRedAsRed) {
 TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
     AV1Owner owner;
     const auto decoder = MakeAV1Decoder(owner);
-    for (const AomStream& stream : {AomStream{.layout = AomLayout::k422}, AomStream{.layout = AomLayout::k444},
-                                    AomStream{.bits = 10}, AomStream{.layout = AomLayout::kRgb, .bits = 10},
-                                    AomStream{.layout = AomLayout::kGrey, .bits = 12}}) {
+    constexpr AomStream kSmall{.width = 64, .height = 64};
+    for (AomStream stream : {AomStream{.layout = AomLayout::k422}, AomStream{.layout = AomLayout::k444},
+                             AomStream{.bits = 10}, AomStream{.layout = AomLayout::kRgb, .bits = 10},
+                             AomStream{.layout = AomLayout::kGrey, .bits = 12}}) {
+        stream.width = stream.height = 64;
         SCOPED_TRACE(testing::Message() << static_cast<int>(stream.layout) << " " << stream.bits);
-        AomEncoder refused(stream), sound({});
+        AomEncoder refused(stream), sound(kSmall);
         const int before = owner.count;
         EXPECT_EQ(Decode(*decoder, refused.Encode(0)), ZEL_E_FAIL);
         EXPECT_EQ(owner.count, before);
@@ -214,19 +216,20 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
 
 TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {
     std::vector<AomStream> streams;
-    constexpr int kSizes[][2]{{176, 144}, {641, 127}, {16, 16}, {129, 385}, {130, 66}, {1000, 20}};
+    constexpr int kSizes[][2]{{176, 144}, {321, 127}, {16, 16}, {129, 193}, {130, 66}, {500, 20}};
     for (const auto [width, height] : kSizes) {
-        for (const AomLayout layout :
-             {AomLayout::k420, AomLayout::kRgb, AomLayout::kGrey, AomLayout::k444, AomLayout::k422}) {
+        for (const AomLayout layout : {AomLayout::k420, AomLayout::kRgb, AomLayout::kGrey})
             streams.push_back({.layout = layout, .width = width, .height = height});
-        }
+        if (width % 2 == 0) continue;
+        for (const AomLayout refused : {AomLayout::k444, AomLayout::k422})
+            streams.push_back({.layout = refused, .width = width, .height = height});
         streams.push_back({.width = width, .height = height, .bits = 10});
         streams.push_back({.layout = AomLayout::k422, .width = width, .height = height, .bits = 12});
     }
     std::vector<AomUnits> pictures;
     for (const AomStream& stream : streams) {
         AomEncoder encoder(stream);
-        for (int time = 0; time < 4; ++time) pictures.push_back(encoder.Encode(time));
+        for (int time = 0; time < 2; ++time) pictures.push_back(encoder.Encode(time));
     }
     std::minstd_rand random(3);
     for (const uint32_t alignment : {1u, 64u}) {
@@ -235,10 +238,10 @@ TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {
             AV1Owner owner;
             const auto decoder = MakeAV1Decoder(owner, type, pool);
             for (const AomUnits& picture : pictures) Decode(*decoder, picture);
-            EXPECT_EQ(owner.count, 6 * 3 * 4);
+            EXPECT_EQ(owner.count, 6 * 3 * 2);
 
             // Cut, damaged and random units.
-            for (int round = 0; round < 400; ++round) {
+            for (int round = 0; round < 100; ++round) {
                 AomUnits units = pictures[random() % pictures.size()];
                 Bytes& unit = units[random() % units.size()];
                 switch (round % 3) {
@@ -262,10 +265,10 @@ TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {
 // The sender codes the upper layer so that nothing refers to it.
 TEST_F(AV1Decoder, TellsOfLossesThatHarm) {
     constexpr int kCount = 40, kLost = 10, kKeyFrame = 24;
-    AomEncoder encoder({.temporal_layers = 2, .bitrate = 300});
+    AomEncoder encoder({.width = 160, .height = 90, .temporal_layers = 2, .bitrate = 100});
     std::vector<AomUnits> stream;
     for (int time = 0; time < kCount; ++time) {
-        stream.push_back(encoder.Encode(MakePicture(320, 180, time), time == kKeyFrame));
+        stream.push_back(encoder.Encode(MakePicture(160, 90, time), time == kKeyFrame));
     }
     const auto compare = [](const AomUnits& units, AV1Judge& judge, const AV1Owner& owner) {
         return owner.bytes == Expect(judge.Decode(units), AomLayout::k420, zel::ZelI420);

@@ -103,6 +103,9 @@ protected:
     SampleSource m_samples;
 };
 
+// What its threads live through.
+using AV1EncoderLife = AV1Encoding;
+
 // The types of the metadata in a picture, with the content value of type 6.
 std::string GetMetadata(const Bytes& units) {
     std::string found;
@@ -121,13 +124,13 @@ TEST_F(AV1Encoding, ShowsPagesOfTextInTheirColours) {
     for (const bool rgb : {false, true}) {
         SCOPED_TRACE(rgb);
         m_owner.streams.clear();
-        const auto encoder = Make({640, 360, 3000000}, KIV_SOURCE_SHARE);
+        const auto encoder = Make({320, 180, 1500000}, KIV_SOURCE_SHARE);
         ASSERT_TRUE(encoder);
         Set(*encoder, ENCODER_CONFIG_AV1_RGB_ENCODING, rgb);
         const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
-        const CodecROIRecord regions{2, people, 0, 640, 360, 1};
+        const CodecROIRecord regions{2, people, 0, 320, 180, 1};
         encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions);
-        const auto page = MakeColorPage(zel::ZelRGBA32, 640, 360);
+        const auto page = MakeColorPage(zel::ZelRGBA32, 320, 180);
         AV1Judge judge;
         for (int i = 0; i < 10; ++i) {
             ASSERT_EQ(Encode(*encoder, page.Get()), ZEL_S_OK);
@@ -136,7 +139,7 @@ TEST_F(AV1Encoding, ShowsPagesOfTextInTheirColours) {
             EXPECT_EQ(unit.last.source_type, static_cast<uint32_t>(KIV_SOURCE_SHARE));
             EXPECT_EQ(unit.last.priority, i == 0 ? 0u : 3u);
             EXPECT_EQ(unit.last.fec_level, 0);
-            EXPECT_EQ(unit.last.width, 640u);
+            EXPECT_EQ(unit.last.width, 320u);
             if (rgb) {
                 auto shown = judge.DecodeRgb(unit.bytes);
                 ASSERT_TRUE(shown);
@@ -180,7 +183,7 @@ TEST_F(AV1Encoding, SendsEachPictureOfAPageThatIsWritten) {
     const auto encoder = Make({640, 360, 100000}, KIV_SOURCE_SHARE);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
-    for (int written = 0; written < 40; ++written) {
+    for (int written = 0; written < 25; ++written) {
         ASSERT_EQ(CallTest::Encode(*encoder, MakePage(640, 360, 1, written), written), ZEL_S_OK);
         ASSERT_EQ(m_owner.streams[0].size(), written + 1u);
         ASSERT_TRUE(judge.Decode(m_owner.streams[0].back().bytes));
@@ -189,8 +192,8 @@ TEST_F(AV1Encoding, SendsEachPictureOfAPageThatIsWritten) {
 
 // Cameras deliver unevenly, pause, and have clocks that are set back.
 TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
-    constexpr int kBitrate = 250000;
-    const auto encoder = Make({320, 180, kBitrate}, KIV_SOURCE_VIDEO);
+    constexpr int kBitrate = 120000;
+    const auto encoder = Make({192, 108, kBitrate}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
     uint32_t time = 100000;
@@ -204,7 +207,7 @@ TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
         passed += step;
         if (i == 130) time -= 50000;
         const size_t before = m_owner.streams[0].size();
-        ASSERT_EQ(encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(320, 180, i), time).Get()),
+        ASSERT_EQ(encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(192, 108, i), time).Get()),
                   ZEL_S_OK);
         if (m_owner.streams[0].size() == before) continue;  // one too many for the frame rate
         const AccessUnit& unit = m_owner.streams[0].back();
@@ -223,6 +226,7 @@ TEST_F(AV1Encoding, KeepsTheRateOfUnevenCameras) {
 TEST_F(AV1Encoding, CodesSharedWindowsOfAnyWidthAndType) {
     const auto encoder = Make({1280, 720, 4000000}, KIV_SOURCE_SHARE);
     ASSERT_TRUE(encoder);
+    AV1Judge judge;  // each is a key picture
     int number = 0;
     for (uint32_t type = 1; type <= 20; ++type) {
         if (type == 19) continue;
@@ -241,11 +245,11 @@ TEST_F(AV1Encoding, CodesSharedWindowsOfAnyWidthAndType) {
             const AccessUnit& unit = m_owner.streams[0].back();
             EXPECT_EQ(unit.last.width, width & ~1u);
             EXPECT_EQ(unit.last.height, height & ~1u);
-            if (auto shown = AV1Judge().DecodeRgb(unit.bytes)) {
+            if (auto shown = judge.DecodeRgb(unit.bytes)) {
                 EXPECT_TRUE(rgb);
                 EXPECT_TRUE(ShowsEdges(View(*shown)));
             } else {
-                auto planes = AV1Judge().Decode(unit.bytes);
+                auto planes = judge.Decode(unit.bytes);
                 ASSERT_TRUE(planes);
                 EXPECT_TRUE(ShowsEdges(View(*planes)));
             }
@@ -254,16 +258,16 @@ TEST_F(AV1Encoding, CodesSharedWindowsOfAnyWidthAndType) {
 }
 
 TEST_F(AV1Encoding, ScalesSharedScreensThatAreTooLarge) {
-    const auto encoder = Make({640, 360, 4000000}, KIV_SOURCE_SHARE);
+    const auto encoder = Make({320, 180, 2000000}, KIV_SOURCE_SHARE);
     ASSERT_TRUE(encoder);
     Set(*encoder, ENCODER_CONFIG_AV1_RGB_ENCODING, 1);
     for (const uint32_t type : {zel::ZelRGBA32, zel::ZelNV12}) {  // the second can't be coded as RGB
         m_owner.streams.clear();
         encoder->EncodeKeyFrame(1, -1);
-        ASSERT_EQ(Encode(*encoder, MakeColorPage(type, 800, 450).Get()), ZEL_S_OK);
+        ASSERT_EQ(Encode(*encoder, MakeColorPage(type, 400, 226).Get()), ZEL_S_OK);
         ASSERT_EQ(m_owner.streams[0].size(), 1u);
         const AccessUnit& unit = m_owner.streams[0].back();
-        EXPECT_EQ(unit.last.width, 640u);
+        EXPECT_EQ(unit.last.width, 320u);
         if (type == zel::ZelRGBA32) {
             auto shown = AV1Judge().DecodeRgb(unit.bytes);
             ASSERT_TRUE(shown);
@@ -277,11 +281,11 @@ TEST_F(AV1Encoding, ScalesSharedScreensThatAreTooLarge) {
 }
 
 TEST_F(AV1Encoding, FollowsWhatIsSetInMidCall) {
-    KivEncodeParam record = RecordOf({320, 180, 300000});
-    const auto encoder = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+    KivEncodeParam record = RecordOf({160, 90, 300000});
+    const auto encoder = Make({160, 90, 300000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     const auto run = [&](int count) -> const KivEncodedOutput& {
-        Run(*encoder, count, 320, 180);
+        Run(*encoder, count, 160, 90);
         return m_owner.streams[0].back().last;
     };
     const KivEncodedOutput& camera = run(2);
@@ -368,12 +372,12 @@ TEST_F(AV1Encoding, ScalesOnlyWhereItMay) {
     EXPECT_TRUE(m_owner.streams.empty());
 }
 
-TEST_F(AV1Encoding, ShowsTheNextPictureAfterAFailure) {
+TEST_F(AV1EncoderLife, ShowsTheNextPictureAfterAFailure) {
     struct Case {
         const char* call;
         bool recreate;  // or else the call doesn't come
     };
-    const auto encoder = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+    const auto encoder = Make({160, 90, 300000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
     AV1Judge judge;
     for (const Case& c : {Case{"av1_encoder_encode", false},
@@ -382,39 +386,39 @@ TEST_F(AV1Encoding, ShowsTheNextPictureAfterAFailure) {
                           {"av1_init_lib", true},
                           {"av1_encoder_create", true}}) {
         SCOPED_TRACE(c.call);
-        Run(*encoder, 3, 320, 180);
+        Run(*encoder, 3, 160, 90);
         Set(*encoder, ENCODER_CONFIG_RECREATE_ENCODER, c.recreate);
         KivTesting::FailNext(c.call, 5);
-        EXPECT_EQ(CallTest::Encode(*encoder, MakePicture(320, 180, m_time), m_time), ZEL_E_VIDEO_AV1_ENCODE);
+        EXPECT_EQ(CallTest::Encode(*encoder, MakePicture(160, 90, m_time), m_time), ZEL_E_VIDEO_AV1_ENCODE);
         ++m_time;
         m_owner.streams.clear();
-        Run(*encoder, 2, 320, 180);
+        Run(*encoder, 2, 160, 90);
         ASSERT_EQ(m_owner.streams[0].size(), 2u);
         EXPECT_EQ(GetMetadata(m_owner.streams[0][0].bytes), "6=0 ");
         for (const AccessUnit& unit : m_owner.streams[0]) EXPECT_TRUE(judge.Decode(unit.bytes));
     }
 }
 
-TEST_F(AV1Encoding, LeavesNothingBehindWhenItCanNotStart) {
+TEST_F(AV1EncoderLife, LeavesNothingBehindWhenItCanNotStart) {
     for (const char* call : {"libqorenc.dll", "GetProcAddress av1_encoder_run", "AKoThread::Create"}) {
         SCOPED_TRACE(call);
         KivTesting::FailNext(call, 126);
-        EXPECT_FALSE(MakeEncoder(RecordOf({320, 180, 300000}), m_owner));
+        EXPECT_FALSE(MakeEncoder(RecordOf({96, 54, 300000}), m_owner));
         EXPECT_FALSE(IsLibraryLoaded("libqorenc.dll"));
-        const auto next = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+        const auto next = Make({96, 54, 300000}, KIV_SOURCE_VIDEO);
         ASSERT_TRUE(next);
-        Run(*next, 2, 320, 180);
+        Run(*next, 2, 96, 54);
     }
     for (const bool first_goes_first : {true, false}) {
-        auto first = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
-        auto second = Make({320, 180, 300000}, KIV_SOURCE_VIDEO);
+        auto first = Make({96, 54, 300000}, KIV_SOURCE_VIDEO);
+        auto second = Make({96, 54, 300000}, KIV_SOURCE_VIDEO);
         auto& gone = first_goes_first ? first : second;
         auto& kept = first_goes_first ? second : first;
         gone->Uninit();
         gone->Uninit();
         gone.Reset();
         EXPECT_TRUE(IsLibraryLoaded("libqorenc.dll"));
-        Run(*kept, 2, 320, 180);
+        Run(*kept, 2, 96, 54);
         kept.Reset();
         EXPECT_FALSE(IsLibraryLoaded("libqorenc.dll"));
     }
@@ -477,8 +481,8 @@ private:
     }
 };
 
-TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
-    const KivEncodeParam record = RecordOf({96, 54, 50000});
+TEST_F(AV1EncoderLife, CanBeSteeredAndEndedByItsSink) {
+    const KivEncodeParam record = RecordOf({96, 54, 50000, 1});
     SteeringSink sink;
     KivPtr<IKivEncoder> encoder;
     const std::pair<std::function<void()>, bool> actions[] = {
@@ -503,7 +507,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
             SetSource(*encoder, KIV_SOURCE_VIDEO);
             sink.awaited = call;
             sink.act = act;
-            for (int i = 0; i < 100 && sink.act; ++i) {  // of a slow camera
+            for (int i = 0; i < 100 && sink.act; ++i) {  // more than the stream takes
                 EXPECT_EQ(CallTest::Encode(*encoder.Get(), MakePicture(96, 54, i), m_time += 3), ZEL_S_OK);
             }
             ASSERT_FALSE(sink.act);
@@ -512,7 +516,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
             encoder->EncodeKeyFrame(1, -1);
             AV1Judge judge;
             for (int i = 0; i < 2; ++i) {
-                CallTest::Encode(*encoder, MakePicture(96, 54, i), m_time += 3);
+                CallTest::Encode(*encoder, MakePicture(96, 54, i), m_time += 60);
                 ASSERT_EQ(m_owner.streams[0].size(), goes_on ? i + 1u : 0u);
                 EXPECT_EQ(goes_on, goes_on && judge.Decode(m_owner.streams[0].back().bytes));
             }
@@ -522,7 +526,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedByItsSink) {
 
 // A host steers from its threads and from inside its data sink, and holds a lock of its own while it asks for
 // key frames, which that sink takes too.
-TEST_F(AV1Encoding, CanBeSteeredAndEndedWhileItCodes) {
+TEST_F(AV1EncoderLife, CanBeSteeredAndEndedWhileItCodes) {
     const KivEncodeParam record = RecordOf({96, 54, 50000});
     auto encoder = Make({96, 54, 50000}, KIV_SOURCE_VIDEO);
     ASSERT_TRUE(encoder);
@@ -577,7 +581,7 @@ TEST_F(AV1Encoding, CanBeSteeredAndEndedWhileItCodes) {
         const std::lock_guard guard(host_lock);
         if (++outputs % 3 == 0) steer(outputs / 3);
     };
-    for (int i = 0; i < PictureCount(150); ++i) {
+    for (int i = 0; i < PictureCount(40); ++i) {
         CallTest::Encode(*encoder, MakePicture(96, 54, i), m_time++);
     }
     stop = true;

@@ -58,6 +58,8 @@ void EndInEachCall(uint32_t video_type, uint32_t codec_type, const std::vector<U
 
     enum { kEnd, kReset, kEndAndInit, kGiveBack };
     for (const int what : {kEnd, kReset, kEndAndInit, kGiveBack}) {
+        // Has the library loaded once, where that isn't left inside a call for good.
+        const KivPtr<IKivDecoder> other = what == kReset || what == kEndAndInit ? make(silent) : nullptr;
         for (int call = 0; call < silent.calls; ++call) {
             SCOPED_TRACE(testing::Message() << video_type << " " << what << " in call " << call);
             ActingSink sink;

@@ -71,7 +71,7 @@ using H264Quality = CallTest;
 
 TEST_F(H264Quality, IsNoWorseThanUnderX264sOwnRateControl) {
     const int pictures = PictureCount(60);
-    for (const Stream stream : {Stream{320, 180, 200000}, {640, 360, 500000}}) {
+    for (const Stream stream : {Stream{320, 180, 200000}, {480, 270, 350000}}) {
         const auto encoder = MakeEncoder(MakeRecord({stream}), m_owner);
         Outcome ours;
         Judge judge;

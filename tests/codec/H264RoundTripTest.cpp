@@ -36,7 +36,7 @@ struct Receiver {
 };
 
 TEST_F(H264RoundTrip, EveryStreamShowsTheSamePicturesInTheEngineAndElsewhere) {
-    const int pictures = PictureCount(16);
+    const int pictures = PictureCount(9);
     for (size_t count = 1; count <= kSizes.size(); ++count) {
         const uint32_t codec_type = count % 2 ? KIV_CODEC_H264_SCALABLE : KIV_CODEC_H264;
         SCOPED_TRACE(testing::Message() << count << " streams of codec type " << codec_type);

@@ -82,6 +82,7 @@ TEST_F(CobH264DecoderTest, ReportsLosses) {
         int temporal_layers;
         std::string told;
     };
+    const std::vector<Bytes> one_layer = MakeStream(22, 1, 20), three_layers = MakeStream(22, 3, 20);
     for (const Case& c : {Case{1, "......................"},
                           {1, "..... KKKKKKKKKKKKKK.."},
                           {1, "................... .."},
@@ -90,7 +91,7 @@ TEST_F(CobH264DecoderTest, ReportsLosses) {
                           {3, "..... . . . . . . . .."},
                           {3, "...... p.............."},
                           {3, "........ pppKKKKKKKK.."}}) {
-        const std::vector<Bytes> stream = MakeStream(22, c.temporal_layers, 20);
+        const std::vector<Bytes>& stream = c.temporal_layers == 1 ? one_layer : three_layers;
         Decoder decoder(m_library);
         std::string told;
         for (int i = 0; i < 22; ++i) {

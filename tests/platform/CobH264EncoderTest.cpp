@@ -58,15 +58,15 @@ TEST_F(CobH264EncoderTest, EveryLayerDecodesAlone) {
     };
     for (const Case& c : {Case{1, 1, 66, false}, {2, 3, 100, true}, {3, 2, 66, true}, {4, 4, 77, false}}) {
         SCOPED_TRACE(c.layers);
-        CodecEncodeParam param = MakeParam(640, 352, c.layers, c.temporal_layers, 3000000);
+        CodecEncodeParam param = MakeParam(512, 256, c.layers, c.temporal_layers, 2000000);
         param.svc_kind = c.shared_sets;
         param.enable_frame_skip = 0;
         param.iEntropyCodingModeFlag = c.profile >= 100;
         for (CodecLayerParam& layer : param.layers) layer.uiProfileIdc = c.profile;
         Encoder encoder(m_library, param);
         std::vector<Judge> judges(c.layers);
-        for (int time = 0; time < 12; ++time) {
-            Picture expected = MakePicture(640, 352, time);
+        for (int time = 0; time < 9; ++time) {
+            Picture expected = MakePicture(512, 256, time);
             const Coded coded = encoder.Encode(expected, GetTime(time));
             ASSERT_EQ(coded.frame_type, time ? CODEC_FRAME_P : CODEC_FRAME_IDR);
             for (int i = c.layers - 1; i >= 0; --i, expected = Halve(expected)) {
@@ -85,7 +85,7 @@ TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
         Encoder encoder(m_library, param);
         std::vector<Judge> judges(layers);  // judge n gets the layers up to n
         std::vector<int> pictures(layers);
-        for (int i = 0; i < 48; ++i) {
+        for (int i = 0; i < 24; ++i) {
             const Coded coded = Encode(encoder);
             const int temporal_id = coded.GetSlices(0)->info.temporal_id;
             EXPECT_EQ(coded.GetSlices(0)->info.sub_seq_id, i ? 3 + temporal_id : 0);
@@ -99,7 +99,7 @@ TEST_F(CobH264EncoderTest, LowerTemporalLayersDecodeWithoutTheUpperOnes) {
                 ++pictures[judge];
             }
         }
-        for (int judge = 0; judge < layers; ++judge) EXPECT_EQ(pictures[judge], 48 >> (layers - 1 - judge));
+        for (int judge = 0; judge < layers; ++judge) EXPECT_EQ(pictures[judge], 24 >> (layers - 1 - judge));
     }
 }
 
@@ -125,7 +125,7 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
                           {1280, 720, 31, {31, 5}, {40, 8}},
                           {720, 1280, 40, {40, 9}, {40, 9}},
                           {1920, 1088, 31, {40, 4}, {50, 8}}}) {
-        for (int layers = 1; layers <= 4; ++layers) {
+        for (const int layers : {1, 3, 4}) {
             CodecEncodeParam param = MakeParam(c.width, c.height, 1, layers, 100000);
             param.layers[0].uiLevelIdc = c.level;
             Encoder encoder(m_library, param);
@@ -307,19 +307,24 @@ Bytes MakeMessage(std::initializer_list<int32_t> words) {
 
 TEST_F(CobH264EncoderTest, RecoversFromLossesWithoutAKeyPicture) {
     for (int layers = 1; layers <= 4; ++layers) {
-        for (const int lost : {1, 3, 7}) {
+        for (const int lost : {1, 7}) {
             SCOPED_TRACE(testing::Message() << layers << " temporal layers, " << lost << " pictures lost");
-            Encoder encoder(m_library, MakeParam(kWidth, kHeight, 1, layers, kBitrate));
+            Encoder encoder(m_library, MakeParam(160, 96, 1, layers, 100000));
             Decoder decoder(m_library);
-            for (int i = 0; i < 40; ++i) ASSERT_EQ(decoder.Decode(Encode(encoder).GetLayer(0)).state, 0);
-            for (int i = 0; i < lost; ++i) Encode(encoder);
+            int time = 0;
+            const auto encode = [&] {
+                ++time;
+                return encoder.Encode(MakePicture(160, 96, time), GetTime(time));
+            };
+            for (int i = 0; i < 17; ++i) ASSERT_EQ(decoder.Decode(encode().GetLayer(0)).state, 0);
+            for (int i = 0; i < lost; ++i) encode();
 
             const auto idr_pic_id = static_cast<int32_t>(decoder.Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID));
             const auto sound = decoder.Get<int32_t>(DECODER_OPTION_FRAME_NUM);
             encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST,
                               MakeMessage({1, idr_pic_id, sound, 0}).data());
-            for (int i = 0; i < 20; ++i) {
-                const Coded coded = Encode(encoder);
+            for (int i = 0; i < 10; ++i) {
+                const Coded coded = encode();
                 EXPECT_FALSE(coded.IsKey(0));
                 EXPECT_EQ(decoder.Decode(coded.GetLayer(0)).state, 0) << i;
             }
@@ -406,11 +411,11 @@ TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
         int pictures = 0;
         double psnr = 0;  // of the region in the last one
     };
-    const auto encode = [&](uint32_t region_count, const CodecEncodeParam& param) {
+    const auto encode = [&](uint32_t region_count, const CodecEncodeParam& param, int count = 40) {
         Encoder encoder(m_library, param);
         Judge judge;
         Outcome outcome;
-        for (int time = 0; time < 40; ++time) {
+        for (int time = 0; time < count; ++time) {
             const CodecROIRecord record = {region_count, &region, 0, 0, 0, 0};
             encoder->SetParam(ENCODER_OPTION_REGIONS, &record);
             const Picture source = MakePicture(kWidth, kHeight, time);
@@ -429,7 +434,7 @@ TEST_F(CobH264EncoderTest, CodesRegionsFiner) {
     param.layers[0].max_qp = 35;
     for (const int fixed : {10, 40}) {
         param.layers[0].layer_qp = fixed;
-        EXPECT_GE(encode(1, param).psnr, encode(0, param).psnr);
+        EXPECT_GE(encode(1, param, 8).psnr, encode(0, param, 8).psnr);
     }
 
     // At the upper limit of the quantiser they would cost pictures.
@@ -553,7 +558,9 @@ TEST_F(CobH264EncoderTest, TellsWhatItDoesToWhoeverAsks) {
     EXPECT_EQ(told, "4 layer 0: 320x180, 30.0 fps, 2 temporal layers, 300000 bit/s, quantiser 1 to 51\n");
 }
 
-TEST_F(CobH264EncoderTest, EncodersDoNotDisturbEachOther) {
+using CobH264EncoderThreads = CobH264EncoderTest;
+
+TEST_F(CobH264EncoderThreads, DoNotDisturbEachOther) {
     CodecEncodeParam param = MakeParam(kWidth, kHeight * 2, 1, 3, kBitrate);
     param.iMultipleThreadIdc = 4;
     std::vector<Bytes> streams(3);

@@ -42,10 +42,20 @@ const Scene kScenes[] = {
     {"hunting exposure", [](int, int time) { return 1 + 0.05 * std::sin(time / 8.0); }},
 };
 
-kivtest::Picture Show(const Scene& scene, int time) {
+// Two bits of noise for a row of pixels, from another place each time.
+const uint8_t* GetNoise(std::minstd_rand& random) {
+    static const kivtest::Bytes noise = [] {
+        std::minstd_rand random(1);
+        kivtest::Bytes bytes(1 << 16);
+        for (uint8_t& byte : bytes) byte = random() >> 8 & 3;
+        return bytes;
+    }();
+    return &noise[random() % (noise.size() - kWidth)];
+}
+
+void Show(const Scene& scene, int time, kivtest::Picture& picture) {
     static const kivtest::Bytes texture = kivtest::MakeTexture(512);
     std::minstd_rand random(time + 1);
-    kivtest::Picture picture(kWidth, kHeight);
     for (int y = 0; y < kHeight; ++y) {
         const double light = scene.light(y, time);
         const int joint = scene.bricks && (y + time % 3) % 14 < 3 ? 60 : 0;
@@ -54,12 +64,12 @@ kivtest::Picture Show(const Scene& scene, int time) {
             lit[detail] = static_cast<uint8_t>(std::min(16 + (40 + joint + detail * 0.8) * light, 232.0));
         }
         const uint8_t* const details = &texture[(y & 511) * 512];
+        const uint8_t* const noise = GetNoise(random);
         uint8_t* const row = picture.Plane(0) + y * kWidth;
-        for (int x = 0; x < kWidth; ++x) {
-            row[x] = static_cast<uint8_t>(lit[details[(x + scene.pan * time) & 511]] + (random() >> 8 & 3));
-        }
+        const int moved = scene.pan * time;
+        for (int x = 0; x < kWidth; ++x)
+            row[x] = static_cast<uint8_t>(lit[details[(x + moved) & 511]] + noise[x]);
     }
-    return picture;
 }
 
 struct Settings {
@@ -69,15 +79,15 @@ struct Settings {
 TEST(Flicker, IsToldFromAllElseThatChanges) {
     constexpr uint32_t kMethods[] = {VP_METHOD_FLICKER_V1, VP_METHOD_FLICKER_V2};
     constexpr int kPictures = 60;
+    kivtest::Picture picture(kWidth, kHeight), previous(kWidth, kHeight);
     for (const Scene& scene : kScenes) {
         const auto vp = kivtest::CreateLumvex();
         Settings settings;
         settings.words[10] = 4000;
         for (const uint32_t method : kMethods) ASSERT_EQ(vp->Init(method, &settings, 0), 0);
         int told[] = {kPictures, kPictures};  // by each method, first in that picture
-        kivtest::Picture previous;
         for (int time = 0; time < kPictures; ++time) {
-            kivtest::Picture picture = Show(scene, time);
+            Show(scene, time, picture);
             VPPictureInfo info = Describe(picture);
             info.elapsed = 33;
             VPPictureInfo before = time ? Describe(previous) : info;
@@ -88,7 +98,7 @@ TEST(Flicker, IsToldFromAllElseThatChanges) {
                 ASSERT_EQ(vp->GetOption(kMethods[i], VP_OPTION_FLICKER_VERDICT, &verdict), 0);
                 if (verdict) told[i] = std::min(told[i], time);
             }
-            previous = std::move(picture);
+            std::swap(previous, picture);
         }
         for (const int first : told) {
             EXPECT_TRUE(scene.flickers ? first < 20 : first == kPictures) << scene.name << " from " << first;

@@ -36,11 +36,11 @@ Prefix ReadPrefixes(std::span<const uint8_t> access_unit) {
 // Of every size and after each change, FFmpeg sees what was given.
 TEST_F(MfxRuntime, CodesWhatFFmpegDecodes) {
     Runtime runtime;
-    Encoder encoder(runtime, 1280, 720);
+    Encoder encoder(runtime, 640, 360);
     ASSERT_EQ(encoder.Init(), MFX_ERR_NONE);
     Judge judge;
     int time = 0;
-    const struct { int width, height; } cases[] = {{1280, 720}, {640, 360}, {642, 358}, {1280, 720}};
+    const struct { int width, height; } cases[] = {{640, 360}, {320, 180}, {322, 178}, {640, 360}};
     for (const auto& [width, height] : cases) {
         encoder.SetSize(width, height);
         ASSERT_EQ(encoder.Query(), MFX_ERR_NONE);
@@ -55,7 +55,7 @@ TEST_F(MfxRuntime, CodesWhatFFmpegDecodes) {
             EXPECT_EQ(key, i == 0 || i == 4) << time;
         }
     }
-    encoder.SetSize(720, 1280);
+    encoder.SetSize(360, 640);
     EXPECT_EQ(encoder.Reset(), MFX_ERR_INCOMPATIBLE_VIDEO_PARAM);
 }
 
@@ -135,7 +135,7 @@ struct CodedPicture {
 
 std::vector<CodedPicture> MakeStream(const Runtime& runtime, std::initializer_list<std::pair<int, int>> sizes) {
     std::vector<CodedPicture> stream;
-    Encoder encoder(runtime, 1280, 1280);
+    Encoder encoder(runtime, 640, 640);
     encoder.Init();
     Judge judge;
     for (const auto& [width, height] : sizes) {
@@ -155,7 +155,7 @@ std::vector<CodedPicture> MakeStream(const Runtime& runtime, std::initializer_li
 TEST_F(MfxRuntime, DecodesAsFFmpegDoes) {
     Runtime runtime;
     // Smaller pictures go into the same surfaces, larger ones need a new start with the same bytes.
-    const auto stream = MakeStream(runtime, {{854, 480}, {180, 320}, {360, 640}, {720, 1280}});
+    const auto stream = MakeStream(runtime, {{426, 240}, {90, 160}, {180, 320}, {360, 640}});
     Decoder decoder(runtime);
     ASSERT_EQ(decoder.Open(stream[0].unit), MFX_ERR_NONE);
     std::vector<Decoder::Output> outputs;
@@ -218,7 +218,9 @@ TEST_F(MfxRuntime, CorrectsWhatCanNotBe) {
     EXPECT_EQ(encoder.Init(), MFX_ERR_NONE);
 }
 
-TEST_F(MfxRuntime, FailsAsTestsOrder) {
+using MfxFailures = MfxRuntime;
+
+TEST_F(MfxFailures, ComeAsTestsOrder) {
     Runtime runtime;
     Encoder encoder(runtime, 320, 192);
     KivTesting::FailNext("MFXVideoENCODE_Init", static_cast<uint32_t>(MFX_ERR_DEVICE_FAILED));

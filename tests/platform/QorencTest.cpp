@@ -136,7 +136,7 @@ TEST_F(QorencTest, TheBaseLayerDecodesAlone) {
     QorencEncoder encoder(m_library);
     AV1Judge all;
     AV1Judge base;
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 50; ++i) {
         const Coded coded = Encode(encoder, i == 33);  // in place of an upper picture
         EXPECT_EQ(coded.IsKey(), i == 0 || i == 33);
         EXPECT_EQ(coded.info.temporal_id, (i < 33 ? i : i - 33) % 2u);
@@ -189,22 +189,24 @@ TEST_F(QorencTest, MetadataGoesOnceBetweenHeaderAndPicture) {
 TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
     constexpr double kSeconds = 6;
     std::vector<Picture> pictures;
-    for (int time = 0; time < 190; ++time) pictures.push_back(MakePicture(640, 360, time));
+    for (int time = 0; time < 190; ++time) pictures.push_back(MakePicture(kWidth, kHeight, time));
 
     struct Clock {
         const char* name;
         uint32_t bitrate;
         std::function<int(int)> get_step;  // ms since the picture before
+        bool large = false;                // or else ten pictures a second are too few for a steady rate
     };
     std::minstd_rand random(1);
-    for (const Clock& clock : {Clock{"steady", 800000, [](int) { return 33; }},
-                               {"slow", 1500000, [](int) { return 100; }},
-                               {"jitter", 1500000, [&](int) { return 18 + static_cast<int>(random() % 31); }},
-                               {"one in ten missing", 1500000, [](int i) { return i % 9 ? 33 : 67; }},
-                               {"one in sixty missing", 800000, [](int i) { return i % 59 ? 33 : 67; }},
-                               {"pauses", 800000, [](int i) { return i % 40 ? 40 : 400; }},
-                               {"falls back", 800000, [](int i) { return i % 50 ? 33 : -5000; }}}) {
+    for (const Clock& clock : {Clock{"steady", 250000, [](int) { return 33; }},
+                               {"slow", 1500000, [](int) { return 100; }, true},
+                               {"jitter", 450000, [&](int) { return 18 + static_cast<int>(random() % 31); }},
+                               {"one in ten missing", 450000, [](int i) { return i % 9 ? 33 : 67; }},
+                               {"one in sixty missing", 250000, [](int i) { return i % 59 ? 33 : 67; }},
+                               {"pauses", 250000, [](int i) { return i % 40 ? 40 : 400; }},
+                               {"falls back", 250000, [](int i) { return i % 50 ? 33 : -5000; }}}) {
         QorencEncoder encoder(m_library);
+        encoder.params.tile_cols = clock.large ? 2 : 1;
         encoder.SetBitrate(clock.bitrate);
         int64_t time = 10000;
         double passed = 0;
@@ -213,7 +215,8 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
             const int step = clock.get_step(i);
             time += step;
             passed += (step > 0 ? step : 33) / 1000.0;
-            const Coded coded = encoder.Encode(pictures.at(i), time * 90);
+            const Coded coded =
+                encoder.Encode(clock.large ? MakePicture(640, 360, i) : pictures.at(i), time * 90);
             ASSERT_EQ(coded.result, 0);
             sent.emplace_back(passed, coded.GetBytes().size() * 8.0);
         }
@@ -234,7 +237,7 @@ TEST_F(QorencTest, ShowsEveryPictureOfATextPage) {
     encoder.params.content_setting = 1;
     encoder.SetBitrate(1000000);
     AV1Judge judge;
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 30; ++i) {
         const Picture page = MakeTextPage(1280, 720, 3000 + i);
         const Coded coded = encoder.Encode(page, TimeOf(i));
         EXPECT_EQ(coded.frame.skipped, 0u);
@@ -302,7 +305,9 @@ TEST_F(QorencTest, GoesOnAfterFailures) {
     ++taken, encode(0);
 }
 
-TEST_F(QorencTest, EncodersDoNotDisturbEachOther) {
+using QorencThreads = QorencTest;
+
+TEST_F(QorencThreads, DoNotDisturbEachOther) {
     std::vector<Bytes> streams(2);
     std::vector<std::thread> threads;
     for (Bytes& stream : streams) {

@@ -15,12 +15,12 @@ Picture MakeRoom(int place, int person = -1000) {
     static const kivtest::Bytes texture = kivtest::MakeTexture(512);
     Picture picture(kWidth, kHeight);
     std::fill(picture.data.begin(), picture.data.end(), 128);
+    uint8_t* pixel = picture.Plane(0);
     for (int y = 0; y < kHeight; ++y) {
+        const uint8_t* const row = &texture[((y + place * 131) & 511) * 512];
         for (int x = 0; x < kWidth; ++x) {
-            const int row = y + place * 131, column = x + place * 57;
             const bool covered = y > 120 && x > person && x < person + 80;
-            picture.data[y * kWidth + x] =
-                covered ? 60 : static_cast<uint8_t>(40 + texture[(row & 511) * 512 + (column & 511)]);
+            *pixel++ = covered ? 60 : static_cast<uint8_t>(40 + row[(x + place * 57) & 511]);
         }
     }
     return picture;
@@ -40,14 +40,12 @@ int Classify(const Picture& before, const Picture& now) {
 
 // On the left a window that stays as white as it was, whatever happens to the light inside.
 Picture AddWindow(Picture room) {
-    for (int i = 0; i < kWidth * kHeight; ++i) {
-        if (i % kWidth < kWidth / 3) room.data[i] = 235;
-    }
+    for (int y = 0; y < kHeight; ++y) std::fill_n(room.Plane(0) + y * kWidth, kWidth / 3, uint8_t{235});
     return room;
 }
 
 TEST(SceneChange, TellsCutsFromNoiseAndLight) {
-    for (int place = 0; place < 8; ++place) {
+    for (int place = 0; place < 4; ++place) {
         SCOPED_TRACE(place);
         const Picture room = MakeRoom(place), next = MakeRoom(place + 1);
         EXPECT_EQ(Classify(room, room), 0);

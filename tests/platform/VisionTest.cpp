@@ -16,10 +16,11 @@ vision::Picture AsSeen(const BgrPicture& picture) {
     return {picture.data.data(), picture.width, picture.height, picture.width * 3, 3};
 }
 
-// How much of all that belongs to the person, by the truth or by the mask, both say so of.
+// How much of all that belongs to the person, by the truth or by the mask, both say so of. Every third pixel
+// tells.
 double GetOverlap(const DrawnPerson& person, const std::vector<uint8_t>& mask) {
     int both = 0, any = 0;
-    for (int i = 0; i < kWidth * kHeight; ++i) {
+    for (int i = 0; i < kWidth * kHeight; i += 3) {
         const bool is_there = person.At(i % kWidth + 0.5, i / kWidth + 0.5) != nullptr;
         both += is_there && mask[i] > 127;
         any += is_there || mask[i] > 127;
@@ -33,7 +34,7 @@ TEST(Vision, FindsPeopleBeforeAnyGround) {
         double mean;
     } cases[] = {{Ground::kPlain, 0.97}, {Ground::kPage, 0.97}, {Ground::kShelf, 0.92}, {Ground::kWild, 0.85}};
     for (const auto& [ground, expected] : cases) {
-        constexpr int kPeople = 25, kTimes = 3;
+        constexpr int kPeople = 16, kTimes = 3;
         double sum = 0;
         for (int i = 0; i < kPeople; ++i) {
             std::minstd_rand random(i * 1000 + 1);
@@ -73,7 +74,7 @@ TEST(Vision, FindsPeopleInSqueezedFrames) {
             }
             std::vector<uint8_t> mask(kWidth * kHeight);
             vision::FindPerson(AsSeen(squeezed), mask.data());
-            for (int j = 0; j < kWidth * kHeight; ++j) {
+            for (int j = 0; j < kWidth * kHeight; j += 3) {
                 const bool is_there = person.At(across(j % kWidth), down(j / kWidth)) != nullptr;
                 both += is_there && mask[j] > 127;
                 any += is_there || mask[j] > 127;

@@ -124,7 +124,8 @@ inline std::vector<Unit> EncodeFlat(uint32_t width, uint32_t height, uint8_t lum
     UnitRecorder sink;
     const KivPtr<IKivTranscoder> camera = MakeTranscoder(MakeParam({{width, height}}, true), &sink);
     camera->AddInputStream(1, zel::ZelI420);
-    for (int i = 0; i < count; ++i) GivePicture(*camera, 1, Flat(width, height, luma), TimeOf(i));
+    const Picture picture = Flat(width, height, luma);
+    for (int i = 0; i < count; ++i) GivePicture(*camera, 1, picture, TimeOf(i));
     return sink.Take();
 }
 

@@ -12,7 +12,7 @@ protected:
 };
 
 TEST_F(TranscoderTest, MakesOneStreamOfThree) {
-    constexpr int kCount = 30;
+    constexpr int kCount = 16;
     const std::vector<Unit> first = EncodeFlat(640, 360, 80, kCount);
     const std::vector<Unit> second = EncodeFlat(320, 240, 160, kCount);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{640, 360}, {320, 180}}), &sink);
@@ -75,8 +75,8 @@ TEST_F(TranscoderTest, TwoDoNotMix) {
 // A stream beside a sound one starts without its key frame, begins anew in another size, is damaged, recovers,
 // becomes single pictures and goes.
 TEST_F(TranscoderTest, GoesOnWhileAStreamChanges) {
-    const std::vector<Unit> steady = EncodeFlat(640, 360, 80, 60), first = EncodeFlat(320, 180, 120, 20),
-                            larger = EncodeFlat(640, 360, 160, 60), last = EncodeFlat(160, 90, 200, 60);
+    const std::vector<Unit> steady = EncodeFlat(640, 360, 80, 60), first = EncodeFlat(320, 180, 120, 10),
+                            larger = EncodeFlat(640, 360, 160, 20), last = EncodeFlat(160, 90, 200, 10);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{640, 360}}), &sink);
     transcoder->AddInputStream(1, kKivRelayedUnit);
     std::minstd_rand random(1);

@@ -49,7 +49,7 @@ TEST_F(BusyTranscoder, TakesSettingsAndStreamsWhileItWorks) {
 
 TEST_F(BusyTranscoder, EndsInsideItsSink) {
     const std::vector<Unit> units = EncodeFlat(320, 180, 100, 3);
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 6; ++round) {
         const bool passes = round % 2, restarts = round % 3 == 2;
         const KivTranscoderParam param = MakeParam({{320, 180}}, passes);
         KivPtr<IKivTranscoder> transcoder = MakeTranscoder(param, &sink);

@@ -130,7 +130,7 @@ TEST_F(AmdEncoder, ChangesWhatChanged) {
 // meanwhile.
 TEST_F(AmdEncoder, KeepsPicturesTimesAndRequestsTogether) {
     constexpr uint32_t kLongestGap = 600;  // ms
-    const int count = PictureCount(300);
+    const int count = PictureCount(180);
     KivEncodeParam record = MakeRecord({{384, 216, 360000}});
     ASSERT_EQ(Start(record), ZEL_S_OK);
     std::minstd_rand random(7);

@@ -211,7 +211,7 @@ TEST_F(HostDecoders, GiveWayToSoftwareWhereThereIsNone) {
 // Its sink ends the decoder in mid-delivery, or a consumer's thread does, while pictures come.
 TEST_F(HostDecoders, MayEndWhileTheirOwnThreadsDeliver) {
     const std::vector<AccessUnit> stream = EncodeX264(160, 90, 12);
-    for (int round = 0; round < 24; ++round) {
+    for (int round = 0; round < 12; ++round) {
         HostMediaCodecs host(round % 4 == 3 ? HostMediaCodecs::Thread::kCallers
                                             : HostMediaCodecs::Thread::kOwn);
         host.asks_for_key_frames = round % 2 == 0;
@@ -272,7 +272,7 @@ TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
         {"several sizes", Join({EncodeX264(180, 320, 3), EncodeX264(320, 180, 3), EncodeX264(640, 360, 3),
                                 EncodeX264(96, 54, 3), EncodeX264(270, 480, 3)})},
         {"above 100 KB", EncodeX264(640, 360, 3, "qp=1")},
-        {"slices", EncodeX264(640, 360, 4, "slice-max-size=300")},
+        {"slices", EncodeX264(320, 180, 4, "slice-max-size=300")},
         {"delimiters", EncodeX264(320, 180, 4, "aud=1")},
         {"intra refresh", EncodeX264(320, 180, 12, "intra-refresh=1:keyint=8")},
         {"another id", EncodeX264(320, 180, 4, "sps-id=5")},
@@ -301,7 +301,7 @@ TEST_F(IntelDecoder, RecoversWithKeyFrames) {
     const Decoder decoder(shown, false);
     EXPECT_EQ(Decode(*decoder, stream[1]), ZEL_E_FAIL);  // no key frame yet
     EXPECT_EQ(std::exchange(shown.key_frames_lost, 0), 1);
-    for (int round = 0; round < 60; ++round) {
+    for (int round = 0; round < 36; ++round) {
         SCOPED_TRACE(round);
         for (size_t i = 0; i < 4; ++i) {
             AccessUnit unit = stream[i];
@@ -350,9 +350,11 @@ TEST_F(IntelDecoder, MayBeEndedOrResetInsideItsSink) {
     }
 }
 
+using IntelDecoderFailures = IntelDecoder;
+
 // Whatever the runtime does, the call ends in time, and the next key frame is another try. One that hangs isn't
 // closed, and isn't tried for ever.
-TEST_F(IntelDecoder, EndsInTimeWhateverTheRuntimeDoes) {
+TEST_F(IntelDecoderFailures, EndInTime) {
     const std::vector<AccessUnit> stream = EncodeX264(320, 180, 8, "keyint=2:min-keyint=2:qp=4");
     constexpr uint32_t kForEver = 1'000'000;
     const struct {

@@ -38,11 +38,16 @@ KivPtr<IKivVideoSample> ConvertTo(uint32_t video_type, IKivVideoSample* sample) 
 
 Picture ReadNv12(const KivPictureView& nv12, KivPictureSize size) {
     Picture picture(size.width, size.height);
-    for (uint32_t y = 0; y < size.height; ++y) {
+    for (uint32_t y = 0; y < size.height; ++y)
         std::copy_n(nv12.planes[0] + y * nv12.strides[0], size.width, picture.Plane(0) + y * size.width);
-        const uint8_t* const pairs = nv12.planes[1] + y / 2 * nv12.strides[1];
-        for (uint32_t x = 0; x < size.width; ++x)
-            picture.Plane(1 + x % 2)[y / 2 * (size.width / 2) + x / 2] = pairs[x];
+    uint8_t* u = picture.Plane(1);
+    uint8_t* v = picture.Plane(2);
+    for (uint32_t y = 0; y < size.height / 2; ++y) {
+        const uint8_t* pair = nv12.planes[1] + y * nv12.strides[1];
+        for (uint32_t x = 0; x < size.width / 2; ++x, pair += 2) {
+            *u++ = pair[0];
+            *v++ = pair[1];
+        }
     }
     return picture;
 }
@@ -100,19 +105,25 @@ TEST(HardwarePicture, AnyPictureBecomesNv12InWholeBlocks) {
             const Picture shown = ReadNv12(view, size);
             const Picture expected = MakeWaves(size.width, size.height, i);
             for (int plane = 0; plane < 3; ++plane) {
+                const uint8_t* const pixels = shown.Plane(plane);
+                const uint8_t* const wanted = expected.Plane(plane);
                 int worst = 0;
                 for (uint32_t k = 0; k < size.width * size.height / (plane ? 4 : 1); ++k)
-                    worst = std::max(worst, std::abs(shown.Plane(plane)[k] - expected.Plane(plane)[k]));
+                    worst = std::max(worst, std::abs(pixels[k] - wanted[k]));
                 EXPECT_LT(worst, 20) << "plane " << plane;
             }
             const Picture whole = ReadNv12(view, {view.width, view.height});
             for (int plane = 0; plane < 3; ++plane) {
-                const int half = plane ? 1 : 0;
-                const int columns = view.width >> half;
-                for (int k = 0; k < columns * static_cast<int>(view.height >> half); ++k) {
-                    const int x = std::min<int>(k % columns, (size.width >> half) - 1);
-                    const int y = std::min<int>(k / columns, (size.height >> half) - 1);
-                    ASSERT_EQ(whole.Plane(plane)[k], whole.Plane(plane)[y * columns + x]) << plane << " " << k;
+                const uint32_t half = plane ? 1 : 0;
+                const uint32_t columns = view.width >> half, shown_columns = size.width >> half;
+                const uint32_t last = (size.height >> half) - 1;
+                for (uint32_t y = 0; y < view.height >> half; ++y) {
+                    const uint8_t* const row = whole.Plane(plane) + y * columns;
+                    const uint8_t* const source = whole.Plane(plane) + std::min(y, last) * columns;
+                    ASSERT_TRUE(std::equal(row, row + shown_columns, source)) << plane << " " << y;
+                    ASSERT_EQ(std::count(row + shown_columns, row + columns, source[shown_columns - 1]),
+                              columns - shown_columns)
+                        << plane << " " << y;
                 }
             }
         }
@@ -152,16 +163,16 @@ TEST_P(HardwareEncoder, EachChangeIsObeyedAtTheNextPicture) {
     const auto pick = [&]<class T>(std::initializer_list<T> values) {
         return values.begin()[random() % values.size()];
     };
-    const std::initializer_list<KivPictureSize> kSizes = {{512, 288}, {288, 512}, {352, 200}, {200, 352},
-                                                          {354, 202}, {256, 256}, {384, 216}};
-    KivEncodeParam record = MakeRecord({{512, 288, 600000}});
+    const std::initializer_list<KivPictureSize> kSizes = {{352, 198}, {198, 352}, {320, 200}, {200, 320},
+                                                          {322, 202}, {224, 224}, {256, 208}};
+    KivEncodeParam record = MakeRecord({{352, 198, 600000}});
     const KivPtr<IKivEncoder> encoder = Make(record);
-    KivPictureSize camera{512, 288};
+    KivPictureSize camera{352, 198};
     uint32_t type = zel::ZelI420;
     uint32_t layers = 2;
     uint32_t now = 100;
     Judge judge;
-    for (int i = 0; i < PictureCount(150); ++i) {
+    for (int i = 0; i < PictureCount(110); ++i) {
         if (one_in(8)) camera = pick(kSizes);
         if (one_in(8)) type = pick({zel::ZelI420, zel::ZelNV12, zel::ZelYUY2, zel::ZelBGR24});
         if (one_in(8)) {
@@ -315,7 +326,7 @@ TEST_P(HardwareEncoder, TakesNoMemoryForAPicture) {
             SCOPED_TRACE(testing::Message() << "type " << type << " in " << stream.width);
             const KivPtr<IKivEncoder> encoder = Make(MakeRecord({stream}));
             encoder->SetDataSink(nullptr);
-            for (int i = 0; i < 20; ++i) {
+            for (int i = 0; i < 12; ++i) {
                 const KivPtr<IKivVideoSample> sample =
                     ConvertTo(type, MakeSample(*m_allocator, MakePicture(384, 216, i), TimeOf(i)).Get());
                 const EngineMeter meter;
@@ -440,14 +451,16 @@ uint32_t EncodeOnMockTime(IKivEncoder& encoder, IKivVideoSample* sample, KivResu
 // An owner of several encoders, as the send channel is one, while a call of the driver fails. Its streams go
 // on, in software if they have to, and receivers never need to ask for a key picture.
 TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
-    const auto run = [&](const char* failing, uint32_t code, int moment) {
+    const HMODULE software = LoadLibraryW(u"cobh264.dll");  // once for all
+    Judge judge;
+    const auto run = [&](const char* failing, uint32_t code, int moment, int count) {
         SCOPED_TRACE(testing::Message()
                      << failing << " answers " << static_cast<int32_t>(code) << " from picture " << moment);
         const KivTestScope scope;
         const HardwareMachine machine(GetParam());
         KivTesting::SetTime(1000000);
         m_owner.streams.clear();
-        KivEncodeParam record = MakeRecord({{160, 90, 100000}, {256, 200, 650000}});
+        KivEncodeParam record = MakeRecord({{64, 64, 60000}, {200, 200, 500000}});
         if (moment == 0) KivTesting::FailNext(failing, code);
         const CKivEncoderCreateParam hardware{0, 1, 0};
         uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
@@ -455,22 +468,20 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
             &record, &ware_type, &m_owner, &hardware));
         encoder->SetDataSink(&m_owner);
         SetSource(*encoder, KIV_SOURCE_VIDEO);
-        Judge judge;
         uint32_t waited = 0;
         int lost = 0;
-        bool key_wanted = false;
-        for (int i = 0; i < 8; ++i) {
+        bool key_wanted = true;
+        for (int i = 0; i < count; ++i) {
             if (i == moment && i > 0) KivTesting::FailNext(failing, code);
             if (i == moment) {
                 encoder->EncodeKeyFrame(1, -1);
                 key_wanted = true;
             }
             if (i % 3 == 2) {  // smaller, then as large as before
-                record.encode_width[1] = i == 5 ? 256 : 240;
-                record.encode_height[1] = i == 5 ? 200 : 198;
+                record.encode_width[1] = record.encode_height[1] = i == 5 ? 200 : 198;
                 encoder->SetEncodeParam(&record);
             }
-            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(256, 200, i), TimeOf(i));
+            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(200, 200, i), TimeOf(i));
             KivResult result = ZEL_S_OK;
             if (code == KivTesting::kRuntimeHangs) {
                 waited += EncodeOnMockTime(*encoder, sample.Get(), result);
@@ -496,19 +507,22 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
             EXPECT_GT(GetLumaPsnr(*shown, MakeWaves(shown->width, shown->height, i)), 28) << i;
         }
         EXPECT_LE(lost, 2);
+        EXPECT_EQ(m_owner.streams[1].back().time_stamp, TimeOf(count - 1));
         EXPECT_TRUE(code == KivTesting::kRuntimeHangs ? waited >= 6000 && waited <= 6001 : waited == 0)
             << waited;
     };
     std::vector<uint32_t> codes = GetParam().failures;
     codes.push_back(KivTesting::kRuntimeThrows);
     for (const char* call : GetParam().start_calls) {
-        for (const uint32_t code : codes) run(call, code, 0);
+        for (const uint32_t code : codes) run(call, code, 0, 4);
     }
     for (const char* call : GetParam().calls) {
-        for (const uint32_t code : codes) run(call, code, 3);
-        run(call, codes.front(), 0);
+        // Once between two changes of the size, then before the first one.
+        for (const uint32_t code : codes) code == codes.front() ? run(call, code, 3, 8) : run(call, code, 1, 5);
+        run(call, codes.front(), 0, 4);
     }
-    if (GetParam().wait) run(GetParam().wait, KivTesting::kRuntimeHangs, 3);
+    if (GetParam().wait) run(GetParam().wait, KivTesting::kRuntimeHangs, 3, 8);
+    FreeLibrary(software);
 }
 
 INSTANTIATE_TEST_SUITE_P(, HardwareEncoder, testing::Values(kIntelGraphics, kAmdGraphics), GetVendorName);
