@@ -136,7 +136,7 @@ uint64_t Converse(const Options& options, Participant& ann, Participant& ben, Si
             ben.GetWindow().Resize(width, height);
             ann.SendFor(width, height);
         }
-        if (options.hang_up && second == (options.seconds + 1) / 2) ann.StopSending();
+        if (options.hang_up && second == options.seconds / 2) ann.StopSending();
         std::fflush(stdout);
         ++second;
     }

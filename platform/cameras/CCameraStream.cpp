@@ -82,9 +82,9 @@ CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pit
         return Outcome::kPicture;
     }
     // A compressed picture ends with its last byte that isn't 0.
-    std::fill(room.begin(), room.end(), 0);
+    Clear(room);
     paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
-    while (length > 0 && room[length - 1] == 0) --length;
+    length = GetLengthWithoutZeros(room);
     return Outcome::kPicture;
 }
 

@@ -115,6 +115,16 @@ void PaintJpeg(const Scene& scene, std::span<uint8_t> room) {
 
 }  // namespace
 
+void Clear(std::span<uint8_t> bytes) {
+    for (uint8_t& byte : bytes) byte = 0;
+}
+
+size_t GetLengthWithoutZeros(std::span<const uint8_t> bytes) {
+    size_t length = bytes.size();
+    while (length > 0 && bytes[length - 1] == 0) --length;
+    return length;
+}
+
 void PaintMovingPicture(const CameraPicture& picture, std::span<uint8_t> room) {
     const Scene scene{picture.index, picture.width, std::abs(picture.height)};
     switch (picture.subtype) {

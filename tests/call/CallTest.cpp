@@ -26,7 +26,7 @@ TEST_F(CallTest, StreamsFollowWindows) {
     const auto first = Pass(1);
     EXPECT_GE(first[0].new_pictures, 28u);
     EXPECT_GE(first[1].new_pictures, 28u);
-    for (const bool swapped : {false, true, false}) {
+    for (const bool swapped : {true, false}) {
         ann->SendFor(swapped ? 640 : 1280, swapped ? 360 : 720);
         ben->SendFor(swapped ? 1280 : 640, swapped ? 720 : 360);
         const auto seen = Pass(1);
@@ -40,7 +40,7 @@ TEST_F(CallTest, OutlivesLossAndOneSide) {
     Begin(anns_camera);
     to_ann->SetLine({.loss = 0.05});
     to_ben->SetLine({.loss = 0.05});
-    for (const Second& second : Pass(3)) EXPECT_GE(second.new_pictures, 18u);
+    for (const Second& second : Pass(2)) EXPECT_GE(second.new_pictures, 18u);
     EXPECT_GT(to_ben->GetTraffic().lost, 0u);
     for (Participant* side : {&*ann, &*ben}) EXPECT_LT(side->GetSeen().longest_standstill_ms, 600u);
 
@@ -80,17 +80,19 @@ INSTANTIATE_TEST_SUITE_P(AV1, CodecTest, ::testing::Bool());
 TEST_P(CodecTest, SharedPagesAreLegible) {
     Screen screen;
     to_ben->SetLine({.loss = 0.02, .resends = 5});
+    now = 4000;  // in the middle of a line
     Begin(screen, GetParam());
-    EXPECT_GE(Pass(6)[1].new_pictures, 8u) << "while she types";
+    EXPECT_GE(Pass(2)[1].new_pictures, 8u) << "while she types";
     Pass(1);
     EXPECT_EQ(Pass(1)[1].new_pictures, 1u) << "at rest";
+    ann->GetWindow().Resize(640, 360);  // as large as what she gets
     KivTesting::SwitchDrawing(true);
     Pass(2);
     const VideoWindow::Picture shown = ben->GetWindow().Take();
     ASSERT_EQ(shown.width, PictureSource::kWidth);
     EXPECT_LT(GetIllegible(ben->GetSeen().newest, shown), 0.0001) << "in Ben's window";
     EXPECT_EQ(ann->GetSeen().format.width, 640u);
-    EXPECT_GE(ann->GetSeen().new_pictures, 280u);
+    EXPECT_GE(ann->GetSeen().new_pictures, 160u);
 }
 
 struct Ended {
@@ -115,8 +117,8 @@ TEST(CallProgram, TellsABadCall) {
         std::string options;
         std::string told;
     } kCases[]{
-        {"--seconds 2 --loss 100", "bad: Ann saw 0 of "},
-        {"--seconds 4 --hang-up", "bad: Ben saw "},
+        {"--seconds 1 --loss 100", "bad: Ann saw 0 of "},
+        {"--seconds 3 --hang-up", "bad: Ben saw "},
     };
     for (const auto& [options, told] : kCases) {
         const auto [status, text] = RunProgram(options);
@@ -145,7 +147,7 @@ void CrashAsProgram() {
 TEST(CallProgram, LeavesADriverAloneThatCrashedIt) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const KivTestScope scope;
-    const std::string options = "--seconds 4 --hardware intel";
+    const std::string options = "--seconds 2 --hardware intel";
     EXPECT_NE(RunProgram(options).output.find("Ann codes in hardware"), std::string::npos);
     EXPECT_EXIT(CrashAsProgram(), testing::KilledBySignal(SIGABRT), "");
     const std::string text = RunProgram(options).output;

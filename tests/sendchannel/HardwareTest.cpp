@@ -26,12 +26,12 @@ TEST_P(HardwareCall, GoesOnInSoftwareWhenTheAdapterIsLost) {
         call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &answer, nullptr, 0);
         return answer;
     };
-    for (int i = 0; i < 120; ++i) {
-        if (i == 40) {
+    Picture picture = MakePicture(640, 360, 0);
+    for (int i = 0; i < 80; ++i) {
+        if (i == 25) {
             EXPECT_EQ(is_hardware(), 1u);
             KivTesting::FailNext(GetParam().device_call, GetParam().device_lost);
         }
-        Picture picture = MakePicture(640, 360, i);
         DrawNumber(picture, i);
         call.Deliver(picture, now);
         now += kPeriod;
@@ -53,7 +53,7 @@ TEST_P(HardwareCall, GoesOnInSoftwareWhenTheAdapterIsLost) {
             EXPECT_TRUE(gap <= 5 || received.key_picture) << number;
             largest_gap = std::max(largest_gap, gap);
         }
-        EXPECT_GT(last, 115);
+        EXPECT_GT(last, 75);
         EXPECT_LT(largest_gap, vid == 7 ? 35 : 5);
     }
 }

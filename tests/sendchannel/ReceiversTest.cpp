@@ -18,10 +18,15 @@ protected:
 
     ReceiversTest() { KivTesting::SetTime(m_now * 1000); }
 
-    // Numbered by their time.
-    static Picture PictureOf(uint64_t time) {
-        Picture picture = MakePicture(kWidth, kHeight, static_cast<int>(time / 33));
-        DrawNumber(picture, time / 33 & 0xFFFF);
+    // Numbered by their time. A second later they come again.
+    static const Picture& PictureOf(uint64_t time, int width = kWidth) {
+        static std::map<std::pair<int, int>, Picture> drawn;
+        const int number = static_cast<int>(time / 33 % 32);
+        Picture& picture = drawn[{number, width}];
+        if (!picture.data.empty()) return picture;
+        if (width < kWidth) return picture = Halve(PictureOf(time, width * 2));
+        picture = MakePicture(kWidth, kHeight, number);
+        DrawNumber(picture, number * 0x421);
         return picture;
     }
     // `dress` adds what travels with the picture.
@@ -68,9 +73,8 @@ TEST_F(ReceiversTest, ChangeBetweenStreamsWithoutAsking) {
         for (const RtpStack::Received& picture : pictures) {
             const std::optional<Picture> shown = judge.Decode(picture.bytes);
             ASSERT_TRUE(shown) << int{vid} << " at " << picture.time_stamp;
-            Picture sent = PictureOf(picture.time_stamp);
-            while (sent.width > shown->width) sent = Halve(sent);
-            ASSERT_GT(GetLumaPsnr(sent, *shown), 30) << int{vid} << " at " << picture.time_stamp;
+            ASSERT_GT(GetLumaPsnr(PictureOf(picture.time_stamp, shown->width), *shown), 30)
+                << int{vid} << " at " << picture.time_stamp;
             widths.insert(shown->width);
         }
         EXPECT_EQ(widths.size(), 3u);

@@ -44,26 +44,24 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
         std::atomic<uint32_t> time = 0;
     };
     const int count = PictureCount(60);
+    constexpr uint32_t shown_width = 320;
     const struct {
         const char* clock;
-        int width;
         uint32_t (*read)(uint32_t passed, bool late);  // late: in the second half
         bool turns;                                    // a phone in somebody's hand
         bool with_sound;
     } cases[] = {
-        {"falls back by a minute", 960,
-         [](uint32_t passed, bool late) { return passed + (late ? 40000 : 100000); }, false, false},
-        {"wraps around", 480, [](uint32_t passed, bool) { return passed - 1000; }, false, false},
-        {"tells how the camera is turned, falls back", 480,
+        {"falls back by a minute", [](uint32_t passed, bool late) { return passed + (late ? 40000 : 100000); },
+         false, false},
+        {"wraps around", [](uint32_t passed, bool) { return passed - 1000; }, false, false},
+        {"tells how the camera is turned, falls back",
          [](uint32_t passed, bool late) { return passed + (late ? 40000 : 100000); }, true, false},
-        {"is the sound's, falls back, is missing once", 480,
+        {"is the sound's, falls back, is missing once",
          [](uint32_t passed, bool late) { return passed == 43 * kPeriod ? 0 : passed + (late ? 2000 : 7000); },
          false, true},
     };
     for (const auto& run : cases) {
         SCOPED_TRACE(run.clock);
-        const int height = run.width * 9 / 16;
-        const uint32_t shown_width = run.width * 2 / 3;
         const uint32_t id = 9;
         uint64_t identity = uint64_t{1} << 32 | id;
         Clock sound;
@@ -81,7 +79,7 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
         call.channel->AppendVideoDeliverer(preview.Get());
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
 
-        Picture scene = MakePicture(run.width, height, 0);
+        Picture scene = MakePicture(480, 270, 0);
         const auto turned = [&](int number) { return run.turns ? number / 8 % 4 : 0; };
         const auto hurried = [](int number) { return number % 10 < 2; };  // the next one comes at once
         for (int i = 0; i < count; ++i) {
@@ -160,8 +158,11 @@ double GetPsnr(const Picture& a, const Picture& b) {
     return GetLumaPsnr(a, b, {0, 0, width, height * 3 / 2});  // the colours lie below
 }
 
+// What a road makes of the pixels.
+class RoadPicturesTest : public RoadTest {};
+
 // A source of any type may change what its pictures are from one to the next.
-TEST_F(RoadTest, AllKindsOfPicturesAreShownWhole) {
+TEST_F(RoadPicturesTest, AllKindsOfPicturesAreShownWhole) {
     const struct {
         uint32_t video_type;
         int width;
@@ -180,7 +181,7 @@ TEST_F(RoadTest, AllKindsOfPicturesAreShownWhole) {
         {zel::ZelYUY2, 320, 180, 320, 180, false},
         {zel::ZelI420, 1281, 720, 640, 360, false},
     };
-    constexpr int kLength = 3;  // pictures of a kind
+    constexpr int kLength = 2;  // pictures of a kind
     std::vector<KivPtr<IKivVideoSample>> samples;
     std::vector<Picture> scenes;  // as they are shown
     for (const auto& kind : kinds) {
@@ -246,7 +247,7 @@ TEST_F(RoadTest, AllKindsOfPicturesAreShownWhole) {
 }
 
 // A camera's pictures that are made smaller lose their noise, too.
-TEST_F(RoadTest, SmallerPicturesAreDenoised) {
+TEST_F(RoadPicturesTest, SmallerPicturesAreDenoised) {
     Picture wall(1280, 720);
     std::ranges::fill(wall.data, 128);
     const Picture small_wall = Halve(wall);

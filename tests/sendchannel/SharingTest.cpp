@@ -112,13 +112,10 @@ public:
     // When the host was told so, in milliseconds from now; none: it wasn't.
     std::optional<uint64_t> Share(bool film, uint32_t ms, const std::string& told = "") {
         std::optional<uint64_t> after;
-        const int height = m_width * 9 / 16;
         call.notices.Take();
         told_count = 0;
         for (const uint64_t begin = m_now; m_now < begin + ms; ++m_time) {
-            call.Deliver(
-                film ? MakePicture(m_width, height, m_time * 3) : MakePage(m_width, height, m_time / 10),
-                m_now);
+            call.Deliver(Show(film), m_now);
             Wait(100);
             for (const std::string& note : call.notices.Take()) {
                 if (!note.starts_with("content")) continue;
@@ -136,6 +133,17 @@ public:
     int told_count = 0;  // since it last began to share
 
 private:
+    // The film runs to and fro, and the pages come again after ten seconds.
+    const Picture& Show(bool film) const {
+        static std::map<std::tuple<int, bool, int>, Picture> drawn;
+        const int number = film ? std::abs(m_time % 40 - 20) * 3 : m_time / 10 % 10;
+        Picture& picture = drawn[{m_width, film, number}];
+        if (picture.data.empty())
+            picture = (film ? MakePicture(m_width, m_width * 9 / 16, number)
+                            : MakePage(m_width, m_width * 9 / 16, number));
+        return picture;
+    }
+
     const int m_width;
     uint64_t m_now = 50000;
     int m_time = 0;
@@ -344,7 +352,7 @@ TEST(Sharing, NeitherModelsNorALibrary) {
 
 TEST(Sharing, WithoutModelsTheLibraryDetects) {
     const KivTestScope scope;
-    ScreenHost host;
+    ScreenHost host(320);
     host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
     KivTesting::FailNext("AKoThread::Create", 1, 9);
     host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
@@ -361,7 +369,7 @@ TEST(Sharing, TheLibraryTakesOverFromSilentModels) {
         const KivTestScope scope;
         KivTesting::SetSigned(GetZmlHostPath().c_str(), false);
         KivTesting::SetFeatureToggle(114, true);
-        ScreenHost host;
+        ScreenHost host(320);
         host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
         host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
         ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);

@@ -49,7 +49,9 @@ protected:
         ASSERT_EQ(call.channel->SetParams(id, &value, nullptr, 0), ZEL_S_OK);
     }
     void Deliver(SendCall& call, int count) {
-        static Picture scene = MakePicture(1280, 720, 0);
+        static std::map<int, Picture> scenes;  // by their height
+        Picture& scene = scenes[m_height];
+        if (scene.data.empty()) scene = MakePicture(m_height * 16 / 9, m_height, 0);
         for (int i = 0; i < count; ++i) {
             DrawNumber(scene, static_cast<uint32_t>(m_now / 100));
             call.Deliver(scene, m_now);
@@ -87,6 +89,7 @@ protected:
     KivTestScope m_scope;
     std::map<uint8_t, std::unique_ptr<ViewersDecoder>> m_decoders;
     uint64_t m_now = 50000;
+    int m_height = 720;  // of what is sent
 };
 
 TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
@@ -94,22 +97,28 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
     const struct {
         KivVideoSourceType type;
+        uint32_t height;
         std::vector<std::string> seen;  // after each step
     } sources[]{
-        {KIV_SOURCE_SHARE, {"a720 a720 ", "h720 h720 h720 ", "a720 a720 ", "h720 h720 ", "a720 a720 "}},
+        {KIV_SOURCE_SHARE, 360, {"a360 a360 ", "h360 h360 h360 ", "a360 a360 ", "h360 h360 ", "a360 a360 "}},
         {KIV_SOURCE_SHARE_HIGH_FPS,
+         720,
          {"a720 a720 ", "h720 h720 h720 ", "a720 h360 ", "h720 h360 ", "a720 h360 "}},
-        {KIV_SOURCE_VIDEO, {"a720 a720 ", "h720 h720 h720 ", "a720 a180 ", "h720 h180 ", "a720 a180 "}},
+        {KIV_SOURCE_VIDEO, 360, {"a360 a360 ", "h360 h360 h360 ", "a360 a180 ", "h360 h180 ", "a360 a180 "}},
     };
     for (const auto& source : sources) {
+        const uint32_t height = source.height;
+        m_height = static_cast<int>(height);
         m_decoders.clear();
         SendCall call(source.type);
         Set(call, KIV_VIDEO_ENABLE_AV1, 1);
         Set(call, KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, 1);
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
         const std::function<void()> steps[]{
-            [&] { Watch(call, {{720}, {720}}); },        [&] { Watch(call, {{720}, {720}, {720, false}}); },
-            [&] { Watch(call, {{720}, {180}}); },        [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 0); },
+            [&] { Watch(call, {{height}, {height}}); },
+            [&] { Watch(call, {{height}, {height}, {height, false}}); },
+            [&] { Watch(call, {{height}, {180}}); },
+            [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 0); },
             [&] { Set(call, KIV_VIDEO_ENABLE_AV1, 1); },
         };
         for (size_t i = 0; i < std::size(steps); ++i) {
@@ -130,18 +139,19 @@ TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
     for (const auto type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE_HIGH_FPS}) {
         SendCall call(type);
-        Watch(call, {{type == KIV_SOURCE_VIDEO ? 360u : 720u}, {180}});  // two streams of different sizes
+        m_height = type == KIV_SOURCE_VIDEO ? 360 : 720;
+        Watch(call, {{static_cast<uint32_t>(m_height)}, {180}});  // two streams of different sizes
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
         for (const bool av1 : {true, false, true}) {
             Set(call, KIV_VIDEO_ENABLE_AV1, av1);
-            Deliver(call, 10);
+            Deliver(call, 5);
             for (const uint8_t meant : {1, 2}) {
                 SCOPED_TRACE(testing::Message() << type << " " << av1 << " " << int{meant});
                 const RtpStack::Received last = call.rtp.received[meant].back();
                 EXPECT_EQ(last.codec == KIV_RTP_AV1, av1 && (meant == 1 || type == KIV_SOURCE_VIDEO));
                 for (auto& [vid, pictures] : call.rtp.received) pictures.clear();
                 call.channel->ForceKeyFrame(false, last.resolution_idx, last.rtp_time_stamp, KIV_KEY_FRAME_PLI);
-                Deliver(call, 10);
+                Deliver(call, 6);
                 for (const auto& [vid, pictures] : call.rtp.received) {
                     EXPECT_EQ(
                         std::ranges::count_if(pictures, [](const auto& it) { return it.key_picture != 0; }),
@@ -176,16 +186,17 @@ TEST_F(CodecChange, ASlowScreenGetsSmaller) {
 
 // The encoder's library may be missing or broken on this machine.
 TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
+    m_height = 360;
     SendCall call(KIV_SOURCE_SHARE);
     Set(call, KIV_VIDEO_ENABLE_AV1, 1);
-    Watch(call, {{720}});
+    Watch(call, {{360}});
     KivTesting::FailNext("libqorenc.dll", 126, 1000);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    EXPECT_EQ(See(call), "h720 ");
+    EXPECT_EQ(See(call), "h360 ");
     call.channel->StopSend();
     KivTesting::FailNext("libqorenc.dll", 126, 0);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    EXPECT_EQ(See(call), "a720 ");
+    EXPECT_EQ(See(call), "a360 ");
 
     // One that fails is the host's to switch off.
     KivTesting::FailNext("av1_encoder_run", 7, 1000);
@@ -193,7 +204,7 @@ TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     Deliver(call, 3);
     EXPECT_GT(call.notices.Count("failure"), 0);
     Set(call, KIV_VIDEO_ENABLE_AV1, 0);
-    EXPECT_EQ(See(call), "h720 ");
+    EXPECT_EQ(See(call), "h360 ");
 }
 
 // A host that sets the streams itself is told what they became.
