@@ -170,6 +170,7 @@ KivResult CKoEventQueueUsingConditionVariable::PopOrWaitPendingEvents(CKoEventLi
     const auto posted = [&] { return m_events.GetCount() != 0; };
     m_idle = !posted();
     if (!timeout) {
+        if (!posted()) KoClockwork::Get().OnIdle();
         m_posted.wait(lock, posted);
     } else if (!posted()) {
         KoSleeper sleeper(m_posted, timeout->GetMicroseconds(), true);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <utility>
 
 #include "ostra.h"
 
@@ -120,6 +121,12 @@ void KoClockwork::AddQueue(const Queue& queue) {
 void KoClockwork::RemoveQueue(const CKoEventQueueBase& events) {
     std::lock_guard guard(m_lock);
     std::erase_if(m_queues, [&](const Queue& queue) { return queue.events == &events; });
+    m_changed.notify_all();
+}
+
+void KoClockwork::OnIdle() {
+    std::lock_guard guard(m_lock);
+    m_changed.notify_all();
 }
 
 void KoClockwork::DropTimers(CKoTimerQueueBase& queue) {
@@ -150,6 +157,7 @@ void KoClockwork::AddSleeper(KoSleeper& sleeper, uint64_t microseconds) {
         }
     }
     m_sleepers.push_back(&sleeper);
+    m_changed.notify_all();
 }
 
 void KoClockwork::EndSleep(KoSleeper& sleeper) {
@@ -163,13 +171,16 @@ void KoClockwork::RemoveSleeper(KoSleeper& sleeper) {
     m_changed.notify_all();
 }
 
-uint64_t KoClockwork::GetNap(const KoSleeper& sleeper) {
+uint64_t KoClockwork::GetNap(KoSleeper& sleeper) {
     std::lock_guard guard(m_lock);
     const uint64_t now = GetTime(sleeper.m_thread);
     if (sleeper.m_due <= now) return 0;
     // Moving the mock time wakes sleepers, but cannot hold their locks: one that is just falling asleep misses
-    // it.
-    if (get_mock_time() != kNoMockTime && sleeper.m_due != kNever) return 1000;
+    // it. The longer it sleeps, the less likely that was.
+    if (get_mock_time() != kNoMockTime && sleeper.m_due != kNever) {
+        constexpr uint64_t kLongest = 64'000;
+        return std::exchange(sleeper.m_nap, std::min(sleeper.m_nap * 2, kLongest));
+    }
     constexpr uint64_t kHour = 3600'000'000;
     return std::min(sleeper.m_due - now, kHour);
 }
@@ -255,6 +266,9 @@ uint64_t KoClockwork::GetNextMoment() const {
 // need more than ten seconds, and whoever still works isn't to be left behind.
 void KoClockwork::Settle(std::unique_lock<std::mutex>& guard) {
     const auto give_up = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    // Whoever gets done says so. The looks in between are for sleepers that missed their waking.
+    std::chrono::microseconds pause(100);
+    constexpr std::chrono::microseconds kLongestPause(5000);
     while (true) {
         const Threads busy = GetBusyThreads();
         std::erase_if(m_stuck, [&](std::thread::id thread) { return !Contains(busy, thread); });
@@ -267,7 +281,8 @@ void KoClockwork::Settle(std::unique_lock<std::mutex>& guard) {
         for (KoSleeper* sleeper : m_sleepers) {
             if (!IsAsleep(*sleeper)) sleeper->m_changed.notify_all();
         }
-        m_changed.wait_for(guard, std::chrono::microseconds(100));
+        m_changed.wait_for(guard, pause);
+        pause = std::min(pause * 2, kLongestPause);
     }
 }
 

@@ -46,10 +46,11 @@ struct KoClockwork {
 
     void AddQueue(const Queue& queue);
     void RemoveQueue(const CKoEventQueueBase& events);
+    void OnIdle();  // a queue's thread has nothing left to do
     void AddSleeper(KoSleeper& sleeper, uint64_t microseconds);
     void EndSleep(KoSleeper& sleeper);
     void RemoveSleeper(KoSleeper& sleeper);
-    uint64_t GetNap(const KoSleeper& sleeper);  // how long to sleep before the next look; 0: the time is over
+    uint64_t GetNap(KoSleeper& sleeper);  // how long to sleep before the next look; 0: the time is over
 
     void SetMockTime(uint64_t microseconds);
     void Advance(uint64_t microseconds);

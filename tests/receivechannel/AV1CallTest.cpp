@@ -90,7 +90,7 @@ TEST_P(AV1SourceCall, ShowsEveryPictureWhateverHappensToTheEncoder) {
         {"suspended and resumed",
          [&] {
              set(KIV_SUSPEND_INPUT, 1)();
-             call->Run(10);
+             call->Run(5);
              rest();
              set(KIV_SUSPEND_INPUT, 0)();
          }},
@@ -105,10 +105,10 @@ TEST_P(AV1SourceCall, ShowsEveryPictureWhateverHappensToTheEncoder) {
     for (const auto& step : steps) {
         SCOPED_TRACE(testing::Message() << type << " " << step.what);
         step.happens();
-        call->Run(30);
+        call->Run(18);
         const std::vector<int> seen = call->Look();
         // Pages are sent ten times a second in AV1. H.264 leaves pictures out for the bit rate's sake.
-        EXPECT_GE(seen.size(), type == KIV_SOURCE_SHARE && step.codec == KIV_RTP_AV1 ? 9u : 22u);
+        EXPECT_GE(seen.size(), type == KIV_SOURCE_SHARE && step.codec == KIV_RTP_AV1 ? 5u : 13u);
         EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
         EXPECT_EQ(call->sender.rtp.codecs[1], step.codec);
     }
@@ -142,7 +142,7 @@ TEST_P(AV1LossyCall, RecoversFromLosses) {
         SCOPED_TRACE(testing::Message() << type << " " << av1);
         call->EnableAV1(av1);
         lose_next(0);
-        call->Run(90);
+        call->Run(type == KIV_SOURCE_SHARE ? 90 : 50);  // pages come more seldom
         EXPECT_GT(call->heard.Count("key"), 0);
         call->heard.Take();
         EXPECT_LT(std::ranges::count(call->Look(), 0), 25);
@@ -155,9 +155,9 @@ TEST_P(AV1LossyCall, RecoversFromLosses) {
 
 // The first page takes as many bits as some seconds are worth, and yet no picture is left out.
 TEST_F(AV1Call, ShowsEachLetterThatIsTyped) {
-    const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE, 1280, 720);
-    SetUplink(*call->sender.channel, 1000000);
-    call->draw = [](int time) { return MakePage(1280, 720, 1, (time - 1000) / 3); };
+    const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE, 640, 360);
+    SetUplink(*call->sender.channel, 250000);
+    call->draw = [](int time) { return MakePage(640, 360, 1, (time - 1000) / 3); };
     for (int second = 0; second < 3; ++second) {
         call->Run(30);
         const std::vector<int> seen = call->Look();

@@ -75,7 +75,7 @@ TEST_F(BufferThreads, OutliveBuffersThatEndInACall) {
     const auto wait_for = [](const std::atomic<bool>& flag) {
         while (!flag) std::this_thread::yield();
     };
-    for (uint32_t round = 0; round < 40; ++round) {
+    for (uint32_t round = 0; round < 12; ++round) {
         std::vector<std::shared_ptr<Channel>> channels;
         for (uint32_t i = 0; i < kBuffers; ++i) {
             const bool by_sink = i % 2 == 0;

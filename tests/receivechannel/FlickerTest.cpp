@@ -217,7 +217,9 @@ protected:
     const KivTestScope m_scope;
 };
 
-TEST_P(FlickerCallTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
+class FlickerScenesTest : public FlickerCallTest {};
+
+TEST_P(FlickerScenesTest, TellsLampsWithinTwentyPicturesAndNothingElse) {
     for (const Scene& scene : kLamps) {
         FlickerCall call;
         call.Show(scene, 30);
@@ -266,6 +268,7 @@ TEST_P(FlickerCallTest, WhateverEndsItTheHostHearsOfTheEnd) {
     }
 }
 
+INSTANTIATE_TEST_SUITE_P(Versions, FlickerScenesTest, testing::Bool());
 INSTANTIATE_TEST_SUITE_P(Versions, FlickerCallTest, testing::Bool());
 
 }  // namespace

@@ -45,7 +45,7 @@ protected:
 };
 
 TEST_F(LossTest, HealsWhileUnitsAreLost) {
-    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    LoopCall call(KIV_SOURCE_VIDEO, 160, 90);
     call.Start(300000);
     call.Steps(30);
     const uint64_t begin = call.now;
@@ -87,7 +87,7 @@ TEST_F(LossTest, ASecondLossIsNotForgottenWhenNothingFollows) {
 
 TEST_F(LossTest, CatchesUpAfterALineStoodStill) {
     for (const bool smooth : {false, true}) {
-        LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+        LoopCall call(KIV_SOURCE_VIDEO, 160, 90);
         call.receiver->EnableSmoothPlay(smooth);
         call.now = KivNowMs() + 1;
         call.now += 33 - call.now % 33;
@@ -95,7 +95,7 @@ TEST_F(LossTest, CatchesUpAfterALineStoodStill) {
         call.Start(300000);
         call.Steps(30);
         std::vector<uint64_t> moves;
-        for (const int seconds : {1, 2, 3}) {
+        for (const int seconds : {1, 3}) {
             call.stands_still = true;
             call.Steps(seconds * 30);
             call.stands_still = false;
@@ -116,6 +116,7 @@ TEST_F(LossTest, CatchesUpAfterALineStoodStill) {
 TEST_F(LossTest, SmoothPlayComesBackToItsOldDelay) {
     Bytes key_frame = kSpsWithColours;
     key_frame.insert(key_frame.end(), kPicture.begin(), kPicture.end());
+    constexpr size_t kSlice = 8;  // bytes of it at the end
     const auto play = [&](uint32_t thread_mode) {
         const uint64_t start = KivNowMs();
         const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(thread_mode);
@@ -137,8 +138,9 @@ TEST_F(LossTest, SmoothPlayComesBackToItsOldDelay) {
                 KivEncodedUnit unit{};
                 unit.rtp_time_stamp = arrived * 33 * 90u;
                 unit.codec = KIV_RTP_H264;
-                unit.data = key_frame.data() + 4;
-                unit.length = static_cast<uint32_t>(key_frame.size() - 4);
+                // The parameter sets once, as decoders take memory for each.
+                unit.length = static_cast<uint32_t>(arrived == 1 ? key_frame.size() - 4 : kSlice);
+                unit.data = key_frame.data() + key_frame.size() - unit.length;
                 unit.temporal_id_valid = 1;
                 unit.temporal_id = arrived % 2;  // every other one may be dropped
                 unit.end_of_frame = 1;

@@ -20,7 +20,7 @@ protected:
 
 TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     const auto [thread_mode, av1] = GetParam();
-    LoopCall call(KIV_SOURCE_VIDEO, 640, 360, thread_mode);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180, thread_mode);
     const uint32_t on = 1;
     call.sender.channel->SetParams(KIV_SET_IMMERSIVE_ENABLE_SEI, &on, nullptr, 0);
     int32_t place[7]{1920, 1080, 100, 50, 320, 180, 0};
@@ -45,10 +45,10 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
             changed_at = call.now;
         }
         const auto time = static_cast<uint32_t>(call.now);
-        KivPtr<IKivVideoSample> sample = MakeSample(*call.pool, MakePicture(640, 360, i), time);
+        KivPtr<IKivVideoSample> sample = MakeSample(*call.pool, MakePicture(320, 180, i), time);
         const std::vector<uint8_t> mask = mask_of(time);
         sample->SaveMask(mask.data(), kMaskWidth, kMaskHeight);
-        const KivRect people[]{{100 + i / 20 * 60, 100, 80, 120}, {400, 90, 90, 130}};
+        const KivRect people[]{{50 + i / 20 * 30, 50, 40, 60}, {200, 45, 45, 65}};
         sample->SetRectListA(people, 2, 1);
         call.Step(std::move(sample));
     }
@@ -60,8 +60,8 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
         EXPECT_EQ(shown.position.x, 100);
         EXPECT_EQ(shown.position.reference_width, 1920);
         ASSERT_EQ(shown.regions.size(), 3u);  // a frame around all, then each
-        EXPECT_NEAR(shown.regions[2].x, 400, 4);
-        EXPECT_NEAR(shown.regions[2].height, 130, 4);
+        EXPECT_NEAR(shown.regions[2].x, 200, 4);
+        EXPECT_NEAR(shown.regions[2].height, 65, 4);
         ASSERT_EQ(shown.mask.size(), size_t{kMaskWidth * kMaskHeight});
         // The stamp's two low bits are the rotation's.
         const uint32_t time = (shown.format.timestamp + 3) / 33 * 33;
@@ -80,7 +80,7 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     EXPECT_NEAR(call.heard.Count("position 1920 100"), 4, 1);
 
     // Another camera takes over, which tells nothing of the kind at first.
-    LoopCall other(KIV_SOURCE_VIDEO, 320, 180);
+    LoopCall other(KIV_SOURCE_VIDEO, 160, 90);
     other.receiver = call.receiver;
     other.csi = 2;
     other.now = call.now;
@@ -90,19 +90,19 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     other.Steps(5);
     ASSERT_GT(call.shown->pictures.size(), 2u);
     for (const PictureRecorder::Shown& shown : call.shown->pictures) {
-        EXPECT_EQ(shown.picture.width, 320);
+        EXPECT_EQ(shown.picture.width, 160);
         EXPECT_TRUE(shown.regions.empty());
         EXPECT_TRUE(shown.mask.empty());
     }
     for (int i = 0; i < 35; ++i) {
         KivPtr<IKivVideoSample> sample =
-            MakeSample(*other.pool, MakePicture(320, 180, i), static_cast<uint32_t>(other.now));
-        const KivRect people[]{{50, 50, 40, 60}, {200, 45, 45, 65}};
+            MakeSample(*other.pool, MakePicture(160, 90, i), static_cast<uint32_t>(other.now));
+        const KivRect people[]{{25, 25, 20, 30}, {100, 22, 22, 32}};
         sample->SetRectListA(people, 2, 1);
         other.Step(std::move(sample));
     }
     ASSERT_EQ(call.shown->pictures.back().regions.size(), 3u);
-    EXPECT_NEAR(call.shown->pictures.back().regions[2].x, 200, 4);
+    EXPECT_NEAR(call.shown->pictures.back().regions[2].x, 100, 4);
 
     call.receiver->Stop();
     KivTesting::AdvanceTime(100000);

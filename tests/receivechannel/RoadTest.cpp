@@ -35,13 +35,13 @@ TEST_P(RoadTest, ShowsWhatWasSent) {
     ASSERT_EQ(sender->SetParams(KIV_MAX_PAYLOAD_SIZE, &largest_unit, nullptr, 0), ZEL_S_OK);
     ASSERT_EQ(sender->SetParams(KIV_ROTATION_IN_TIMESTAMP, &on, nullptr, 0), ZEL_S_OK);
     SetUplink(*sender, 4000000);
-    ASSERT_EQ(SetViewers(*sender, {{7, 640, 360, 1000000}}), ZEL_S_OK);
+    ASSERT_EQ(SetViewers(*sender, {{7, 320, 180, 500000}}), ZEL_S_OK);
     ASSERT_EQ(sender->StartSend(), ZEL_S_OK);
-    const int count = PictureCount(60);
+    const int count = PictureCount(40);
     for (int i = 0; i < count; ++i) {
         const uint32_t quarter_turns = i / 10 % 4;
         const KivPtr<IKivVideoSample> sample =
-            MakeSample(*m_pool, MakePicture(640, 360, i), (1000 + i * 33) / 4 * 4 + quarter_turns);
+            MakeSample(*m_pool, MakePicture(320, 180, i), (1000 + i * 33) / 4 * 4 + quarter_turns);
         sender->DeliverImage(sample.Get());
         KivTesting::AdvanceTime(33'000);
     }

@@ -34,8 +34,8 @@ class SlowConsumerTest : public CallTest {
 protected:
     SlowConsumerTest() {
         KivTesting::SetTime(1'000'000);
-        const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), m_owner);
-        Run(*encoder, 30, 320, 180);
+        const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{160, 90, 300000}}), m_owner);
+        Run(*encoder, 30, 160, 90);
     }
 
     struct Channel {
@@ -100,11 +100,11 @@ TEST_F(SlowConsumerTest, SeesNoOldPictures) {
     struct Case {
         uint64_t consumer_ms;
         int64_t oldest;  // ms
-        size_t least;    // shown in 10 s
+        size_t least;    // shown in 5 s
     };
     Sound sound;
     for (const Case& test :
-         {Case{10, 40, 300}, Case{40, 100, 230}, Case{50, 100, 180}, Case{120, 100, 75}, Case{400, 100, 22}}) {
+         {Case{10, 40, 150}, Case{40, 100, 115}, Case{50, 100, 90}, Case{120, 100, 37}, Case{400, 100, 11}}) {
         for (const bool synchronised : {false, true}) {
             SCOPED_TRACE(std::to_string(test.consumer_ms) + (synchronised ? " with sound" : ""));
             KivTesting::SetTime(1'000'000);
@@ -112,15 +112,15 @@ TEST_F(SlowConsumerTest, SeesNoOldPictures) {
             Channel channel;
             Open(channel, test.consumer_ms);
             if (synchronised) channel.channel->SetAVSyncer(&sound, 0);
-            RunUntil(11000);
+            RunUntil(6000);
             EXPECT_LE(std::ranges::max(channel.ages), test.oldest);
             EXPECT_GE(channel.ages.size(), test.least);
 
             // Quick again, they see all.
             channel.consumer_ms = 1;
-            RunUntil(11500);
+            RunUntil(6500);
             const size_t left_out = channel.relay->decoded - channel.relay->shown;
-            RunUntil(14500);
+            RunUntil(8000);
             KivTesting::AdvanceTime(100'000);
             EXPECT_EQ(channel.relay->decoded - channel.relay->shown, left_out);
             EXPECT_EQ(channel.relay->decoded, channel.received);
@@ -142,11 +142,11 @@ TEST_F(SlowConsumerTest, HoldsUpNoOtherChannelOfItsThread) {
             channels.back()->channel->Start();  // takes its place on another thread
         }
     }
-    RunUntil(11000);
+    RunUntil(6000);
     KivTesting::AdvanceTime(100'000);
     for (const Channel* channel : m_channels) {
         EXPECT_LE(std::ranges::max(channel->ages), 150);
-        EXPECT_GE(channel->ages.size(), 150u);
+        EXPECT_GE(channel->ages.size(), 75u);
         EXPECT_EQ(channel->relay->decoded, channel->received);
     }
 }

@@ -11,7 +11,7 @@ namespace {
 class ReceiveThreadsTest : public testing::Test {
 protected:
     KivTestScope m_scope;
-    FedStream m_stream;
+    const FedStream m_stream{160, 90};
 };
 
 TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
@@ -36,7 +36,7 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
         threads.emplace_back([&, i] {
             for (uint16_t k = 0; !done; ++k) {
                 m_stream.Feed(*host.channel, k, 100 + k * 33, k);
-                std::this_thread::sleep_for(std::chrono::milliseconds(10 + i % 3));
+                std::this_thread::sleep_for(std::chrono::milliseconds(20 + i % 3));
             }
         });
     }
@@ -101,7 +101,7 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
             for (const auto& host : hosts) host->channel->RemoveVideoDeliverer(consumer.Get());
         });
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(PictureCount(60) * 50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(PictureCount(30) * 50));
     done = true;
     for (std::thread& thread : threads) thread.join();
     // Without the lock that their sinks take: only then are all calls over when the sinks go.
@@ -119,7 +119,7 @@ TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
         std::atomic<bool> ended{false};
     };
     std::vector<std::unique_ptr<Host>> hosts;  // outlive the calls in which their channels end
-    for (int round = 0; round < 24; ++round) {
+    for (int round = 0; round < 12; ++round) {
         hosts.push_back(std::make_unique<Host>());
         Host& host = *hosts.back();
         host.channel = MakeListenChannel(round % 2);

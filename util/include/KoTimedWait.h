@@ -27,7 +27,8 @@ private:
     std::condition_variable& m_changed;
     const std::thread::id m_thread = std::this_thread::get_id();
     const bool m_idle;
-    uint64_t m_due;  // guarded by the clockwork's lock
+    uint64_t m_due;         // guarded by the clockwork's lock, like the next one
+    uint64_t m_nap = 1000;  // microseconds between looks at the mock time
 };
 
 // Waits until `ready` holds, at most so long by the mockable clock; gives what `ready` says in the end.

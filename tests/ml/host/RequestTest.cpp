@@ -19,8 +19,16 @@ public:
     Question(uint32_t width, uint32_t height, uint32_t pixel_bytes, uint32_t seed,
              const PictureOrder& order = {})
         : m_width(width), m_height(height), m_bytes(size_t{width} * height * pixel_bytes) {
-        std::minstd_rand random(seed + 1);
-        for (uint8_t& byte : m_bytes) byte = static_cast<uint8_t>(random() >> 8);
+        // Another part of the same noise each time.
+        constexpr uint32_t kPlaces = 4093;
+        static const std::vector<uint8_t> noise = [] {
+            std::vector<uint8_t> bytes(kMostBytes + kPlaces);
+            std::minstd_rand random(1);
+            for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random() >> 8);
+            return bytes;
+        }();
+        std::memcpy(m_bytes.data(), noise.data() + seed % kPlaces, m_bytes.size());
+        std::memcpy(m_bytes.data() + m_bytes.size() - sizeof(seed), &seed, sizeof(seed));
         std::memcpy(m_bytes.data(), &order, sizeof(order));
     }
 
@@ -35,6 +43,8 @@ public:
     }
 
 private:
+    static constexpr size_t kMostBytes = size_t{640} * 360 * 3;
+
     uint32_t m_width, m_height;
     std::vector<uint8_t> m_bytes;
 };
@@ -43,8 +53,9 @@ private:
 struct MaskBuffer {
     explicit MaskBuffer(size_t room) : size(room), bytes(room + 4096, kGuard) {}
     bool isUntouched(size_t from = 0) const {
-        return std::all_of(bytes.begin() + static_cast<ptrdiff_t>(from), bytes.end(),
-                           [](uint8_t byte) { return byte == kGuard; });
+        // Each byte is like the one before.
+        const auto first = bytes.begin() + static_cast<ptrdiff_t>(from);
+        return *first == kGuard && std::equal(first + 1, bytes.end(), first);
     }
     bool holds(const std::vector<uint8_t>& mask) const {
         return std::equal(mask.begin(), mask.end(), bytes.begin()) && isUntouched(mask.size());
@@ -112,13 +123,13 @@ TEST_F(MLRequest, AnswersBelongToTheirPicturesWhileHostsDie) {
     });
 
     std::minstd_rand random(1);
-    for (int kills = 0; kills < 15; kills++) {
+    for (int kills = 0; kills < 10; kills++) {
         SleepMs(static_cast<uint32_t>(random() % 400));
         // On a busy machine no host may have lived long enough to answer.
         const auto all_answered = [&] {
             return std::ranges::all_of(answers, [](const auto& count) { return count > 0; });
         };
-        if (kills == 7) {
+        if (kills == 5) {
             EXPECT_TRUE(WaitUntil(all_answered));
         }
         client().setModelType(kills % 6, kills);

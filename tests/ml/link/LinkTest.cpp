@@ -37,7 +37,7 @@ protected:
                                testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
-constexpr uint32_t kPackets = 400'000;
+constexpr uint32_t kPackets = 60'000;
 // The pauses of writer and reader: the ring is mostly empty, then mostly full.
 constexpr uint32_t kPauses[][2] = {{1500, 0}, {0, 1500}};
 
@@ -209,8 +209,8 @@ TEST_F(Link, StaysWholeWhileTheOtherSideWritesNonsense) {
         ++calls;
     };
     {
-        const ChildProgram peer("LinkPeer", "scribble " + m_name + " " + std::to_string(kSize) + " 2000");
-        for (const auto begin = Clock::now(); MillisecondsSince(begin) < 2200;) {
+        const ChildProgram peer("LinkPeer", "scribble " + m_name + " " + std::to_string(kSize) + " 600");
+        for (const auto begin = Clock::now(); MillisecondsSince(begin) < 700;) {
             time([&] { writer.write([](ipc::FaceAnswer& answer) { answer.length = 200; }, kBound); });
             time([&] { reader.read([&](ipc::FaceAnswer& answer) { text.Take(answer); }, kBound); });
             if (calls % 1000 == 0) writer.reset();

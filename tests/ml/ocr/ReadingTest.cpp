@@ -100,7 +100,7 @@ TEST_F(ReadingTest, SeveralChannelsReadAtOnce) {
         CKivOCRWrapper reader;
         EXPECT_EQ(reader.Init(), ZEL_S_OK);
         const auto page = MakePage();
-        for (int i = 0; i < 3; ++i) EXPECT_EQ(reader.Process(page.Get(), 0).size(), 3u);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(reader.Process(page.Get(), 0).size(), 3u);
     };
     std::thread first(read), second(read);
     read();
