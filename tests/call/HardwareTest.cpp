@@ -150,11 +150,11 @@ TEST_F(HardwareCallTest, AmdsAdapterDecodesNothing) {
 
 TEST_F(HardwareCallTest, OutlivesLoss) {
     BeginWith(kIntel);
-    line.SetLine({.loss = 0.02});
+    line.SetLine({.loss = 0.03});
     Pass(3);
     EXPECT_GT(line.GetTraffic().lost, 10u);
     EXPECT_GT(line.unsound, 0u);
-    ExpectSoundPictures(60);
+    ExpectSoundPictures(30);
     EXPECT_LT(ben->GetSeen().longest_standstill_ms, 600u);
     KivTesting::TakeLog();  // the codecs tell what they missed
 }

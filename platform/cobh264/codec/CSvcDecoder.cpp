@@ -26,7 +26,7 @@ int32_t CSvcDecoder::Open(const CodecDecoderOpenRecord* record) {
         if (!record || m_open) return CODEC_E_INVALID;
         m_parseOnly = record->parse_only != 0;
         m_conceal = record->error_concealment != 0;
-        if (!m_parseOnly && !OpenCodec()) return CODEC_E_FAILED;
+        if (!OpenCodec()) return CODEC_E_FAILED;
         m_open = true;
         return CODEC_OK;
     });
@@ -43,6 +43,8 @@ bool CSvcDecoder::OpenCodec() {
     m_codec->err_recognition |= AV_EF_AGGRESSIVE;
     m_codec->max_pixels = kMaxPixels;
     m_codec->log_level_offset = kSilent;
+    // Whoever only parses wants to know whether a picture is whole, not what it shows.
+    if (m_parseOnly) m_codec->skip_idct = m_codec->skip_loop_filter = AVDISCARD_ALL;
     return avcodec_open2(m_codec.get(), codec, nullptr) == 0;
 }
 
@@ -91,10 +93,7 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
     m_marked = false;
     if (const int32_t state = m_tracker.Read(access_unit)) return state;
 
-    m_packet->data = m_input.data();
-    m_packet->size = static_cast<int>(access_unit.size());
-    m_packet->pts = static_cast<int64_t>(m_inputTimeStamp);
-    const bool accepted = avcodec_send_packet(m_codec.get(), m_packet.get()) == 0;
+    const bool accepted = Feed(access_unit);
     const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
     if (has_picture && !IsI420(*m_frame)) return CODEC_STATE_DATA_NOT_SUPPORTED;
     if (!m_tracker.GetPicture().coded) return 0;
@@ -108,6 +107,13 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
         if (state == 0 || m_conceal) OutputPicture(planes, info);
     }
     return state;
+}
+
+bool CSvcDecoder::Feed(std::span<const uint8_t> access_unit) {
+    m_packet->data = m_input.data();
+    m_packet->size = static_cast<int>(access_unit.size());
+    m_packet->pts = static_cast<int64_t>(m_inputTimeStamp);
+    return avcodec_send_packet(m_codec.get(), m_packet.get()) == 0;
 }
 
 int32_t CSvcDecoder::Report(int32_t state) {
@@ -180,7 +186,11 @@ int32_t CSvcDecoder::Parse(CodecParseInfo& info) {
     std::span<const uint8_t> access_unit(m_input.data(), std::exchange(m_inputSize, 0));
     m_marked = false;
     int32_t state = m_tracker.Read(access_unit);
-    if (state == 0 && m_tracker.GetPicture().coded) state = JudgePicture(false);
+    if (state != 0) return state;
+    const bool accepted = Feed(access_unit);
+    const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
+    if (m_tracker.GetPicture().coded)
+        state = JudgePicture(!accepted || (has_picture && m_frame->decode_error_flags != 0));
     if (state != 0) return state;
 
     m_units.clear();
