@@ -43,8 +43,10 @@ CAV1Coder::Rate GetRate(const AV1ParamBlock& params) {
     return {upper ? std::clamp(base / 1000, total / 10, total) : total, total};
 }
 
+// libaom's fastest modes leave colours behind where a camera's picture moves slowly.
 int GetSpeed(const AV1ParamBlock& params) {
-    return static_cast<int>(std::clamp(params.speed_setting, 3u, 6u)) + 4;
+    const int setting = static_cast<int>(std::clamp(params.speed_setting, 3u, 6u));
+    return params.content_setting == 1 ? setting + 4 : std::max(setting + 1, 6);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ public:
 
     const Format& GetFormat() const { return m_format; }
     void SetRate(const Rate& rate);
-    void SetSpeed(int speed);  // from 7, thorough, to 10
+    void SetSpeed(int speed);  // from 6, thorough, to 10
 
     struct Coded {
         std::span<const uint8_t> bytes;  // a temporal unit, until the next call; empty: nothing was coded

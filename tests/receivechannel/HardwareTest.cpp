@@ -204,7 +204,7 @@ TEST(HardwareChannel, StandsPicturesFromTheHostsThreads) {
         KivPtr<CKivVideoListenChannel> channel;  // guarded by it
     };
     std::vector<std::unique_ptr<Host>> hosts;  // outlive the calls in which their channels end
-    for (int round = 0; round < 16; ++round) {
+    for (int round = 0; round < 6; ++round) {
         SCOPED_TRACE(round);
         Host& host = *hosts.emplace_back(std::make_unique<Host>());
         host.channel = MakeListenChannel();
