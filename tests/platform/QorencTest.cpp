@@ -206,6 +206,7 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
                                {"pauses", 250000, [](int i) { return i % 40 ? 40 : 400; }},
                                {"falls back", 250000, [](int i) { return i % 50 ? 33 : -5000; }}}) {
         QorencEncoder encoder(m_library);
+        encoder.params.speed_setting = 6;
         encoder.params.tile_cols = clock.large ? 2 : 1;
         encoder.SetBitrate(clock.bitrate);
         int64_t time = 10000;
