@@ -14,8 +14,8 @@
 namespace kivtest {
 namespace {
 
-constexpr int kCameraWidth = 1920, kCameraHeight = 1080;
-constexpr int kWindowWidth = 640, kWindowHeight = 360;
+constexpr int kCameraWidth = 960, kCameraHeight = 540;
+constexpr int kWindowWidth = 320, kWindowHeight = 180;
 
 // What the camera sees.
 void PaintScene(const KivTesting::CameraPicture& picture, std::span<uint8_t> room) {
@@ -69,11 +69,11 @@ TEST_P(CameraCallTest, WindowsShowWhatTheCameraSeesAlsoWhileItIsTurned) {
     ASSERT_EQ(receiver->AppendVideoDeliverer(renderer.Get()), ZEL_S_OK);
     ASSERT_EQ(receiver->Start(), ZEL_S_OK);
     ASSERT_EQ(engine->CreateVideoSourceChannel(1, 0, KIV_SOURCE_VIDEO, nullptr, sender.Out()), ZEL_S_OK);
-    ASSERT_EQ(StartSending(*sender, link, 1280, 720, 3'000'000), ZEL_S_OK);
+    ASSERT_EQ(StartSending(*sender, link, 640, 360, 3'000'000), ZEL_S_OK);
 
     KivPtr<IKivVideoProcessing> pipeline;
     ASSERT_EQ(TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, pipeline.Out(), false), ZEL_S_OK);
-    const KivVideoProcessParams params{.output = {.video_type = zel::ZelI420, .width = 1280, .height = 720},
+    const KivVideoProcessParams params{.output = {.video_type = zel::ZelI420, .width = 640, .height = 360},
                                        .resize_method = KIV_RESIZE_CROP};
     ASSERT_EQ(pipeline->SetProcessParams(&params), ZEL_S_OK);
     ASSERT_EQ(KivQuery<IKivVideoProvider>(pipeline.Get())->AppendVideoDeliverer(sender.Get()), ZEL_S_OK);

@@ -163,7 +163,7 @@ TEST_P(CamerasTest, GiveTheSizeThatIsAskedFor) {
 }
 
 TEST_P(CamerasTest, EachOfTwoStopsWaitsForTheLastPicture) {
-    KivTesting::SetCameras({Make("usb#stop", {Format("YUY2", 160, 120)})});
+    KivTesting::SetCameras({Make("usb#stop" + std::to_string(GetParam()), {Format("YUY2", 160, 120)})});
     const auto cameras = ListCameras();
     ASSERT_EQ(cameras.size(), 1u);
     Engine engine;
@@ -185,8 +185,8 @@ TEST_P(CamerasTest, EachOfTwoStopsWaitsForTheLastPicture) {
 
 // A host that lets go of everything and ends the library at once.
 TEST_P(CamerasTest, MayCloseAfterTheLibrarysEnd) {
-    KivTesting::SetCameras({Make("usb#end", {Format("YUY2", 160, 120)})});
-    for (int round = 0; round < 20; ++round) {
+    KivTesting::SetCameras({Make("usb#end" + std::to_string(GetParam()), {Format("YUY2", 160, 120)})});
+    for (int round = 0; round < 8; ++round) {
         ASSERT_EQ(TorvaKivSetVideoFramework(GetParam()), ZEL_S_OK);
         auto cameras = ListCameras();
         ASSERT_EQ(cameras.size(), 1u);

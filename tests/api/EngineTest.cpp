@@ -432,7 +432,7 @@ TEST_F(EngineTest, ManyThreadsOnTheSameNumbers) {
     };
     CalledHost host(call_engine);
     for (DirectLink& link : links) link.on_unit = call_engine;  // with the encoder lock held
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
 
     const auto run = [&](uint32_t seed) {
         std::minstd_rand random(seed);

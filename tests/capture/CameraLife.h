@@ -28,6 +28,13 @@ inline void Cover(bool covered) {
     KivTesting::CoverCamera(KivTesting::Camera{}.instance, covered);
 }
 
+// Leaves pictures as they are: in a minute of a life nobody looks at them.
+class Viewer final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+public:
+    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(torva::IKivVideoSample*) override { return ZEL_S_OK; }
+};
+
 // Lives it through by the mock clock, and gives what the host heard.
 inline std::vector<std::string> Live(const Framework& framework, const CameraLife& life) {
     constexpr uint64_t kSecond = 1'000'000;
@@ -36,29 +43,28 @@ inline std::vector<std::string> Live(const Framework& framework, const CameraLif
     KivTesting::SetTime(1000 * kSecond);
     KivTesting::SetCameras({life.camera});
     EngineSink sink;
-    auto act = life.acts.begin();
-    const auto act_until = [&](uint32_t ms) {
-        for (; act != life.acts.end() && act->at_ms <= ms; ++act) act->what();
-    };
     const KivVideoFormat wanted{.video_type = zel::ZelI420, .width = 160, .height = 120, .frame_rate = 30};
     Engine engine = MakeEngine(framework, ListCameras(framework).at(0), &wanted);
-    KivPtr<Consumer> consumer(new Consumer);
-    if (life.watched) engine->AppendVideoDeliverer(consumer.Get());
-    act_until(0);
+    KivPtr<Viewer> viewer(new Viewer);
+    if (life.watched) engine->AppendVideoDeliverer(viewer.Get());
+    auto act = life.acts.begin();
+    for (; act != life.acts.end() && act->at_ms == 0; ++act) act->what();
     engine->SetSink(&sink);
     EXPECT_EQ(engine->Start(false), life.refused != ZEL_S_OK ? life.refused : framework.started);
-    for (uint32_t ms = 100; ms <= life.seconds * 1000; ms += 100) {
-        KivTesting::AdvanceTime(kSecond / 10);
-        consumer->Take();  // nobody looks at them
-        act_until(ms);
+    uint32_t now_ms = 0;
+    for (; act != life.acts.end(); ++act) {
+        KivTesting::AdvanceTime((act->at_ms - now_ms) * kSecond / 1000);
+        now_ms = act->at_ms;
+        act->what();
     }
+    KivTesting::AdvanceTime(life.seconds * kSecond - now_ms * kSecond / 1000);
     engine->Stop();
     std::vector<std::string> heard = sink.Take();
     KivTesting::AdvanceTime(12 * kSecond);
     EXPECT_TRUE(sink.Take().empty());
     engine.Reset();
     KivTesting::AdvanceTime(kSecond);
-    EXPECT_EQ(consumer.Detach()->Release(), 0u) << "something keeps the engine";
+    EXPECT_EQ(viewer.Detach()->Release(), 0u) << "something keeps the engine";
     return heard;
 }
 

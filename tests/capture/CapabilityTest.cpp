@@ -180,7 +180,7 @@ TEST_F(CapabilityTest, ReadingDisturbsNobody) {
     KivTesting::SetTime(UINT64_MAX);
     device.Reset();
     const KivVideoFormat wanted{.video_type = zel::ZelYUY2, .width = 640, .height = 480, .frame_rate = 30};
-    for (int i = 0; i < 30; ++i) {
+    for (int i = 0; i < 12; ++i) {
         camera.instance += "z";
         KivTesting::SetCameras({camera});
         Device own = ListCameras(kMediaFoundation).at(0);

@@ -10,13 +10,13 @@
 
 namespace {
 
-// Grants any size, but has only the first megabyte of it.
+// Grants any size, but has only the first pages of it.
 class CBoundlessMem : public torva::CKivHeapMem {
 public:
     using CKivHeapMem::CKivHeapMem;
     uint8_t* AllocMemory(uint64_t size) override {
         ++allocations;
-        return CKivHeapMem::AllocMemory(std::min<uint64_t>(size, 1 << 20));
+        return CKivHeapMem::AllocMemory(std::min<uint64_t>(size, 1 << 14));
     }
     uint32_t allocations = 0;
 };

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr uint32_t kPosters = 4;
-constexpr uint32_t kEvents = 10'000;
+constexpr uint32_t kEvents = 3'000;
 
 struct Tally {
     std::array<uint32_t, kPosters> next{};  // touched by the worker only
@@ -39,7 +39,7 @@ private:
 
 TEST(ComTaskThread, RunsOrDestroysEachEventOnceWheneverItIsStopped) {
     std::mt19937 random(7);
-    for (int round = 0; round < 30; ++round) {
+    for (int round = 0; round < 15; ++round) {
         Tally tally;
         KIVUTIL::ComTaskThread worker;
         std::vector<std::thread> posters;

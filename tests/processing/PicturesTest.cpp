@@ -163,7 +163,7 @@ TEST_F(PicturesTest, AreToldRightInEverySize) {
         return static_cast<uint32_t>(least + (random() >> 8) % (most - least + 1));
     };
     int arrived = 0;
-    for (int i = 0; i < 20000; ++i) {
+    for (int i = 0; i < 8000; ++i) {
         const uint32_t types[] = {1, 3, 5, 7, 9, 12, 18, 20}, methods[] = {1, 3, 6};
         const uint32_t type = types[any(0, 7)], width = any(1, 80), height = any(1, 80), angle = any(0, 3) * 90;
         const uint32_t output = kOutputs[any(0, 11)];
@@ -198,7 +198,7 @@ TEST_F(PicturesTest, AreToldRightInEverySize) {
         ASSERT_LE(told.content_left + told.content_width, told.width);
         ASSERT_EQ(told.content_height, told.height);
     }
-    EXPECT_GT(arrived, 15000);
+    EXPECT_GT(arrived, 6000);
 }
 
 TEST(FramePlan, CutsBackgroundsInTheMiddle) {

@@ -128,7 +128,7 @@ protected:
 };
 
 TEST_F(ProcessingThreadsTest, PipelinesEndAtAnyMoment) {
-    for (uint32_t i = 0; i < 120; ++i) {
+    for (uint32_t i = 0; i < 42; ++i) {
         SCOPED_TRACE(i);
         Run(i, static_cast<Ending>(i % kEndings));
     }

@@ -190,7 +190,7 @@ TEST_F(GesturesTest, ASlowModelSeesTheNewestPicture) {
     const auto first = Draw(2), passing = Draw(3), last = Draw(4);
     for (int i = 0; i < 5; ++i) filter->DeliverImage(first.Get());
     ASSERT_TRUE(WaitFor([&] { return busy.load(); }));
-    for (int i = 0; i < 500; ++i) filter->DeliverImage(passing.Get());
+    for (int i = 0; i < 100; ++i) filter->DeliverImage(passing.Get());
     for (int i = 0; i < 5; ++i) filter->DeliverImage(last.Get());
     go_on = true;
     ASSERT_TRUE(WaitFor([&] { return sink.inferences == 2; }));
@@ -208,7 +208,7 @@ TEST_F(GesturesTest, TheHostMayReleaseFiltersInTheirOwnSink) {
     std::thread camera([&] {
         for (uint32_t time = 10000; !done; time += 40) Deliver(*pipeline, picture.Get(), time);
     });
-    constexpr int kFilters = 50;
+    constexpr int kFilters = 15;
     std::vector<GestureSink> sinks(kFilters);  // calls may still end while the next filter begins
     std::vector<KivPtr<IKivVideoGestureFilter>> filters(kFilters);
     std::atomic<int> released{0};

@@ -11,14 +11,6 @@ using namespace torva;
 namespace kivtest {
 namespace {
 
-// Every byte; a few where the thread sanitizer runs: there is one thread, and each library that is loaded costs
-// much.
-#ifdef __SANITIZE_THREAD__
-constexpr size_t kStep = 16;
-#else
-constexpr size_t kStep = 1;
-#endif
-
 struct DamageCase {
     const char* name;
     uint32_t image_type;
@@ -54,7 +46,7 @@ TEST_P(DamageTest, EveryCutAndEveryFlippedByteIsSurvived) {
     ASSERT_EQ(KivMFInit(), ZEL_S_OK);
     const std::vector<uint8_t> whole = ReadFile(WriteFilm(GetParam().film));
     ASSERT_LT(whole.size(), 2500u);
-    for (size_t i = 0; i < whole.size(); i += kStep) {
+    for (size_t i = 0; i < whole.size(); ++i) {
         ASSERT_NO_FATAL_FAILURE(Play({whole.begin(), whole.begin() + i}));
         std::vector<uint8_t> damaged = whole;
         damaged[i] ^= 0xFF;

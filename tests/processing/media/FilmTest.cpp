@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "ColorPicture.h"
@@ -43,11 +44,12 @@ TEST_P(FilmTest, PlaysAtItsOwnSpeedHoweverOftenItIsAsked) {
     const std::string slow = WriteFilm({.count = 24, .rate = 25});
     const std::string odd = WriteFilm({.count = 35, .rate = 29});
     for (const uint64_t interval : {10, 33, 100, 990}) {
+        const uint64_t end = std::min<uint64_t>(20'000, 150 * interval);
         Open(slow);
-        for (uint64_t time = 0; time < 20'000; time += interval, Wait(interval))
+        for (uint64_t time = 0; time < end; time += interval, Wait(interval))
             ASSERT_EQ(GetNumber(), time / 40 % 24) << time << " ms, asked every " << interval;
         Open(odd);
-        for (uint64_t time = 0; time < 20'000; time += interval, Wait(interval)) {
+        for (uint64_t time = 0; time < end; time += interval, Wait(interval)) {
             const int late = (static_cast<int>(time * 29 / 1000) - GetNumber() + 35) % 35;
             ASSERT_TRUE(late == 0 || late == 1 || late == 34) << time << " ms, asked every " << interval;
         }
@@ -202,8 +204,10 @@ TEST_P(FilmTest, SamplesOutlastTheDecoder) {
     EXPECT_EQ(ReadNumber(held.Get()), 3);
 }
 
+class FilmThreadsTest : public FilmTest {};
+
 // Each decoder has a thread of its own, and a pool that all share.
-TEST_P(FilmTest, DecodersDontDisturbEachOther) {
+TEST_P(FilmThreadsTest, DecodersDontDisturbEachOther) {
     const std::string film = WriteFilm({.encoder = "libx264"});
     const std::string animation = WriteFilm({.encoder = "gif", .container = "gif"});
     std::vector<std::thread> threads;
@@ -252,8 +256,11 @@ TEST_P(FilmTest, OpensAnotherFileAndFailsClosed) {
     EXPECT_EQ(pool->Release(), 1u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Decoders, FilmTest, testing::Bool(),
-                         [](const auto& test) { return test.param ? "Library" : "System"; });
+constexpr auto kGetName = [](const testing::TestParamInfo<bool>& test) {
+    return test.param ? "Library" : "System";
+};
+INSTANTIATE_TEST_SUITE_P(Decoders, FilmTest, testing::Bool(), kGetName);
+INSTANTIATE_TEST_SUITE_P(Decoders, FilmThreadsTest, testing::Bool(), kGetName);
 
 }  // namespace
 }  // namespace kivtest

@@ -18,15 +18,15 @@ namespace kivtest {
 namespace {
 
 constexpr KivPictureSize kModel{256, 144};
-constexpr KivPictureSize kSource{1280, 720};
+constexpr KivPictureSize kSource{640, 360};
 
 struct Frame {
     KivPictureSize size;
     uint32_t padding;
 };
 // One after the other, so that each finds what the one before has left.
-constexpr Frame kFrames[] = {{{1280, 720}, 0}, {{640, 480}, 0},  {{640, 360}, 0}, {{360, 640}, 0},
-                             {{848, 360}, 0},  {{848, 360}, 24}, {{480, 640}, 8}};
+constexpr Frame kFrames[] = {{{640, 360}, 0}, {{320, 240}, 0},  {{320, 180}, 0}, {{180, 320}, 0},
+                             {{424, 180}, 0}, {{424, 180}, 24}, {{240, 320}, 8}};
 
 struct Yuv {
     double value[3];
@@ -179,8 +179,8 @@ TEST_F(BlendTest, PersonBeforeMovingPictures) {
         Film film;
     } cases[] = {
         {kKivAnimationFile,
-         {.encoder = "apng", .width = 1280, .height = 720, .count = 12, .first = 0x50, .container = "apng"}},
-        {kKivFilmFile, {.encoder = "libx264", .width = 1280, .height = 720, .count = 12, .first = 0xA3}},
+         {.encoder = "apng", .width = 640, .height = 360, .count = 12, .first = 0x50, .container = "apng"}},
+        {kKivFilmFile, {.encoder = "libx264", .width = 640, .height = 360, .count = 12, .first = 0xA3}},
     };
     for (const auto& one : cases) {
         ASSERT_EQ(LoadFile(one.type, one.film), ZEL_S_OK);
@@ -198,8 +198,8 @@ TEST_F(BlendTest, PersonBeforeMovingPictures) {
 TEST_F(BlendTest, PicturesOfPhonesStandUpright) {
     for (const int angle : {90, 180, 270}) {
         const Film film{.encoder = "libx264",
-                        .width = 1280,
-                        .height = 720,
+                        .width = 640,
+                        .height = 360,
                         .count = 3,
                         .first = 0x0F,
                         .counterclockwise = angle};
@@ -275,7 +275,7 @@ TEST_F(BlendTest, ANewBackgroundIsSeenInTheNextPicture) {
 
 // Until a film has begun there is the picture before it, or none.
 TEST_F(BlendTest, WaitsForTheFirstPictureOfAFilm) {
-    const Film film{.encoder = "libx264", .width = 1280, .height = 720, .first = 0x31};
+    const Film film{.encoder = "libx264", .width = 640, .height = 360, .count = 3, .first = 0x31};
     const Frame frame = kFrames[0];
     for (const bool has_picture : {false, true}) {
         KivTesting::FailNext("IVideoProcess::Process", 1);

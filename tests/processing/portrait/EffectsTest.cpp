@@ -91,17 +91,17 @@ TEST_F(EffectsTest, EachPictureGoesOutOnceWhateverIsOn) {
         SCOPED_TRACE(effects);
         SetEffects(*m_filter, effects);
         for (int i = 0; i < 4; ++i) {
-            const auto picture = MakePicture(640, 360, time += 33, kPerson);
+            const auto picture = MakePicture(320, 180, time += 33, kPerson);
             const auto finished = Show(picture);
             ASSERT_TRUE(finished);
             EXPECT_EQ(KivGetFormat(finished.Get()).timestamp, time);
             if (effects & kBackground) {
-                EXPECT_TRUE(IsNear(GetPixel(finished.Get(), 600, 100), kWall));
+                EXPECT_TRUE(IsNear(GetPixel(finished.Get(), 300, 50), kWall));
             } else if (effects & (kRelighting | kTouchup)) {
-                EXPECT_TRUE(IsNear(GetPixel(finished.Get(), 600, 100), kPerson, 3)) << "nothing was dark";
+                EXPECT_TRUE(IsNear(GetPixel(finished.Get(), 300, 50), kPerson, 3)) << "nothing was dark";
             } else {
                 EXPECT_EQ(finished, picture);
-                EXPECT_EQ(GetPixel(finished.Get(), 600, 100), kPerson);
+                EXPECT_EQ(GetPixel(finished.Get(), 300, 50), kPerson);
             }
         }
     }
@@ -143,6 +143,7 @@ TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAlone) {
 
 // Two rates choose pictures, one for the models and one for analysis: they must meet.
 TEST_F(EffectsTest, GesturesAreLookedForWhateverWasOnBefore) {
+    SetBackground(*m_filter, kWall);
     uint32_t time = 1000;
     const auto show = [&](int effects, int count) {
         SetEffects(*m_filter, effects);
@@ -173,7 +174,7 @@ TEST_F(EffectsTest, RelightingLearnsANewSceneFirst) {
 }
 
 TEST_F(EffectsTest, TheModelsProcessHearsWhatTheHostWants) {
-    SetEffects(*m_filter, kBackground);
+    SetBackground(*m_filter, kWall);
     uint32_t time = 1000;
     const auto count_asked = [&] {
         const int before = m_model->asked;

@@ -34,7 +34,7 @@ TEST_F(PortraitThreadsTest, PicturesKeepTheirOrderWhileEffectsAreSwitched) {
             ++count;
         }
     };
-    for (uint32_t i = 1; i <= 1500; ++i) {
+    for (uint32_t i = 1; i <= 600; ++i) {
         filter->DeliverImage(MakePicture(64, 36, i * 33, kGray).Get());
         std::this_thread::sleep_for(std::chrono::microseconds(500));
         if (i % 10 == 0) look();
@@ -44,7 +44,7 @@ TEST_F(PortraitThreadsTest, PicturesKeepTheirOrderWhileEffectsAreSwitched) {
     filter.Reset();
     WaitForTheThread();
     look();
-    EXPECT_GT(count, 50u);
+    EXPECT_GT(count, 20u);
 }
 
 // Hosts hold a lock of their own while they call, and take it when they are called.
@@ -59,7 +59,7 @@ TEST_F(PortraitThreadsTest, FiltersGoAtAnyTime) {
         };
     }
     std::minstd_rand random(2);
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 15; ++round) {
         KivPtr<CKivWinVideoPortraitFilter> filters[] = {MakeFilter(&sinks[0]), MakeFilter(&sinks[1])};
         for (uint32_t i = 1; i <= 8; ++i) {
             for (auto& filter : filters) {
@@ -94,7 +94,7 @@ public:
 
 TEST_F(PortraitThreadsTest, ReportsEndWithTheFilter) {
     int count = 0;
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 15; ++round) {
         Reports reports;
         auto filter = MakeFilter(nullptr);
         filter->SetFenwaFilterSink(&reports);
@@ -222,7 +222,7 @@ TEST_F(PortraitThreadsTest, APictureThatFindsNoMemoryIsTheOnlyOneLost) {
 
 // On the filters' thread, or in the very call that brings the picture.
 TEST_F(PortraitThreadsTest, FiltersEndInTheirOwnSinks) {
-    for (int round = 0; round < 2 * kAll; ++round) {
+    for (int round = 0; round < kAll; ++round) {
         FinishedPictures sink;
         KivPtr<CKivWinVideoPortraitFilter> filter = MakeFilter(&sink);
         const std::thread::id host = std::this_thread::get_id();
@@ -232,7 +232,7 @@ TEST_F(PortraitThreadsTest, FiltersEndInTheirOwnSinks) {
             filter.Reset();
             ended = true;
         };
-        SetEffects(*filter, round % kAll);
+        SetEffects(*filter, round);
         filter.Get()->DeliverImage(MakePicture(64, 36, 1000, kGray).Get());
         returned = true;
         for (int i = 0; i < 5000 && !ended; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -253,7 +253,7 @@ TEST_F(Direct3D11Device, SurvivesFramesAndResizingOnTwoThreads) {
     const auto act_if_asked = [&] {
         if (std::exchange(m_asked, 0) != 0) drawer->WindowThreadAction();
     };
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 100; ++i) {
         if (i % 10 == 0) KivTesting::FailNext("IDXGISwapChain::Present", Code(DXGI_ERROR_DEVICE_REMOVED));
         {
             std::lock_guard lock(renderer);

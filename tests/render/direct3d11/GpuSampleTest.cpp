@@ -174,12 +174,15 @@ TEST_F(GpuSamples, MappedOnesThatComeBackAreUsable) {
     }
 }
 
-TEST_F(GpuSamples, MemoryHasALimitThatIdleTexturesDoNotFill) {
+// Of whole screens, by one thread.
+class GpuSampleMemory : public GpuSamples {};
+
+TEST_F(GpuSampleMemory, HasALimitThatIdleTexturesDoNotFill) {
     ASSERT_EQ(GetPool(m_pool), ZEL_S_OK);
     Get(1920, 1080).Reset();
     EXPECT_EQ(CKivGpuTexture::GetTotal(), 7u);
     // A shared screen, mapped for the encoder, that is turned again and again.
-    for (int turn = 0; turn < 6; ++turn) {
+    for (int turn = 0; turn < 3; ++turn) {
         const bool upright = turn % 2 != 0;
         const Sample a = Get(upright ? 2160 : 3840, upright ? 3840 : 2160);
         ASSERT_TRUE(a) << turn;

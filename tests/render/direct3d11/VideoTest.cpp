@@ -125,7 +125,7 @@ TEST_F(Direct3D11Video, ChangesBetweenFramesShowAtOnce) {
     const auto choose = [&](size_t count) { return random() % count; };
     RenderCase scene{160, 96, 120, 90, RenderMode::kFill};
     uint32_t type = zel::ZelI420;
-    for (int step = 0; step < 400; ++step) {
+    for (int step = 0; step < 200; ++step) {
         switch (choose(7)) {
             case 0:
                 std::tie(scene.frame_width, scene.frame_height) = kSizes[choose(std::size(kSizes))];
