@@ -69,12 +69,11 @@ function(kiv_module name file)
         LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${folder})
 endfunction()
 
-# One test binary for each folder. THREADS: its tests run under the thread sanitizer too. ALONE: each test has a process
-# of its own, since some leave the process changed. NEEDS names targets that the tests load or start while they run.
-# SERIAL names suites that the thread sanitizer would only make slow: what they look at is done by one thread, or by
-# threads that other suites try.
+# One test binary for each folder. THREADS: its tests run under the thread sanitizer too. NEEDS names targets that the
+# tests load or start while they run. SERIAL names suites that the thread sanitizer would only make slow: what they look
+# at is done by one thread, or by threads that other suites try.
 function(kiv_test name)
-    cmake_parse_arguments(ARG "THREADS;ALONE" "" "DEPENDS;NEEDS;SERIAL" ${ARGN})
+    cmake_parse_arguments(ARG "THREADS" "" "DEPENDS;NEEDS;SERIAL" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     if(NOT sources)
         return()
@@ -88,11 +87,6 @@ function(kiv_test name)
     if(ARG_THREADS)
         set(label threads)
         add_dependencies(thread_tests ${name}_test)
-    endif()
-    if(ARG_ALONE)
-        gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
-            PROPERTIES TIMEOUT 300 LABELS ${label})
-        return()
     endif()
     set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}_suites.cmake)
     file(GENERATE OUTPUT ${script} CONTENT "\

@@ -182,7 +182,7 @@ TEST_F(GpuSampleMemory, HasALimitThatIdleTexturesDoNotFill) {
     Get(1920, 1080).Reset();
     EXPECT_EQ(CKivGpuTexture::GetTotal(), 7u);
     // A shared screen, mapped for the encoder, that is turned again and again.
-    for (int turn = 0; turn < 3; ++turn) {
+    for (int turn = 0; turn < 4; ++turn) {
         const bool upright = turn % 2 != 0;
         const Sample a = Get(upright ? 2160 : 3840, upright ? 3840 : 2160);
         ASSERT_TRUE(a) << turn;
