@@ -201,7 +201,9 @@ TEST_F(ZmlHost, AnalysesForEffects) {
     });
 }
 
-TEST_F(ZmlHost, LeavesItsStackWhenItCrashes) {
+using ZmlHostCrash = ZmlHost;
+
+TEST_F(ZmlHostCrash, LeavesItsStack) {
     Start();
     GetEvent(ipc::Event::kInitConfirm);
     kill(static_cast<pid_t>(process->GetId()), SIGABRT);
