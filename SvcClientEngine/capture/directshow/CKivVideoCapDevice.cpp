@@ -24,8 +24,9 @@ bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, Lower, Lower);
 }
 size_t FindIgnoringCase(std::string_view text, std::string_view wanted) {
-    const auto found = std::ranges::search(text, wanted, {}, Lower, Lower);
-    return found.empty() ? text.npos : found.begin() - text.begin();
+    const auto found = std::search(text.begin(), text.end(), wanted.begin(), wanted.end(),
+                                   [](char a, char b) { return Lower(a) == Lower(b); });
+    return found == text.end() ? text.npos : found - text.begin();
 }
 
 // The whole text or nothing, with a zero behind it where there is room, or where it must have one. Without a
