@@ -81,10 +81,9 @@ CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pit
         paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
         return Outcome::kPicture;
     }
-    // A compressed picture ends with its last byte that isn't 0.
-    Clear(room);
+    ClearRoom(room);
     paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
-    length = GetLengthWithoutZeros(room);
+    length = GetCompressedLength(room);
     return Outcome::kPicture;
 }
 

@@ -48,7 +48,7 @@ void PaintPacked(const Scene& scene, int32_t luma_at, uint32_t pitch, uint8_t* r
     }
 }
 
-// Row by row: sanitizers make a call of each byte that a loop writes.
+// Each row is a part of one ramp.
 uint8_t* PaintLuma(const Scene& scene, uint32_t pitch, uint8_t* out) {
     std::vector<uint8_t> ramp(scene.width + 128);  // rows begin somewhere in its first 128 bytes
     for (size_t x = 0; x < ramp.size(); ++x) ramp[x] = scene.Y(static_cast<int32_t>(x), 0);
@@ -115,13 +115,13 @@ void PaintJpeg(const Scene& scene, std::span<uint8_t> room) {
 
 }  // namespace
 
-void Clear(std::span<uint8_t> bytes) {
-    for (uint8_t& byte : bytes) byte = 0;
+void ClearRoom(std::span<uint8_t> room) {
+    for (uint8_t& byte : room) byte = 0;
 }
 
-size_t GetLengthWithoutZeros(std::span<const uint8_t> bytes) {
-    size_t length = bytes.size();
-    while (length > 0 && bytes[length - 1] == 0) --length;
+size_t GetCompressedLength(std::span<const uint8_t> room) {
+    size_t length = room.size();
+    while (length > 0 && room[length - 1] == 0) --length;
     return length;
 }
 

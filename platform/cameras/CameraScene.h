@@ -8,7 +8,6 @@
 // same scene in every subtype.
 void PaintMovingPicture(const KivTesting::CameraPicture& picture, std::span<uint8_t> room);
 
-void Clear(std::span<uint8_t> bytes);
-
-// Up to the last byte that isn't 0.
-size_t GetLengthWithoutZeros(std::span<const uint8_t> bytes);
+// Room for a compressed picture, which ends with its last byte that isn't 0.
+void ClearRoom(std::span<uint8_t> room);
+size_t GetCompressedLength(std::span<const uint8_t> room);

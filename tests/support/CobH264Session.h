@@ -162,10 +162,10 @@ public:
         result.picture.emplace(info.width, info.height).CopyFrom(planes, info.luma_stride, info.chroma_stride);
         return result;
     }
-    int32_t Parse(const Bytes& access_unit, CodecParseInfo&& info = {}) const {
-        const int32_t state =
-            m_decoder->DecodeParser(access_unit.data(), static_cast<int32_t>(access_unit.size()), &info);
-        return state | m_decoder->DecodeParser(nullptr, 0, &info);
+    void Parse(const Bytes& access_unit) const {
+        CodecParseInfo info{};
+        m_decoder->DecodeParser(access_unit.data(), static_cast<int32_t>(access_unit.size()), &info);
+        m_decoder->DecodeParser(nullptr, 0, &info);
     }
     template <class Value>
     Value Get(CodecDecoderOption option) const {

@@ -93,13 +93,11 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
     m_marked = false;
     if (const int32_t state = m_tracker.Read(access_unit)) return state;
 
-    const bool accepted = Feed(access_unit);
-    const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
+    const auto [has_picture, broken] = Feed(access_unit);
     if (has_picture && !IsI420(*m_frame)) return CODEC_STATE_DATA_NOT_SUPPORTED;
     if (!m_tracker.GetPicture().coded) return 0;
 
     // Streams with reordered pictures give the first ones later.
-    const bool broken = !accepted || (has_picture && m_frame->decode_error_flags != 0);
     const int32_t state = JudgePicture(broken);
     if (has_picture) {
         ReportContent();
@@ -109,11 +107,13 @@ int32_t CSvcDecoder::Decode(uint8_t* planes[3], CodecPictureInfo& info) {
     return state;
 }
 
-bool CSvcDecoder::Feed(std::span<const uint8_t> access_unit) {
+CSvcDecoder::Outcome CSvcDecoder::Feed(std::span<const uint8_t> access_unit) {
     m_packet->data = m_input.data();
     m_packet->size = static_cast<int>(access_unit.size());
     m_packet->pts = static_cast<int64_t>(m_inputTimeStamp);
-    return avcodec_send_packet(m_codec.get(), m_packet.get()) == 0;
+    const bool accepted = avcodec_send_packet(m_codec.get(), m_packet.get()) == 0;
+    const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
+    return {has_picture, !accepted || (has_picture && m_frame->decode_error_flags != 0)};
 }
 
 int32_t CSvcDecoder::Report(int32_t state) {
@@ -185,13 +185,11 @@ int32_t CSvcDecoder::DecodeParser(const uint8_t* data, int32_t length, CodecPars
 int32_t CSvcDecoder::Parse(CodecParseInfo& info) {
     std::span<const uint8_t> access_unit(m_input.data(), std::exchange(m_inputSize, 0));
     m_marked = false;
-    int32_t state = m_tracker.Read(access_unit);
-    if (state != 0) return state;
-    const bool accepted = Feed(access_unit);
-    const bool has_picture = avcodec_receive_frame(m_codec.get(), m_frame.get()) == 0;
-    if (m_tracker.GetPicture().coded)
-        state = JudgePicture(!accepted || (has_picture && m_frame->decode_error_flags != 0));
-    if (state != 0) return state;
+    if (const int32_t state = m_tracker.Read(access_unit)) return state;
+    const bool broken = Feed(access_unit).broken;
+    if (m_tracker.GetPicture().coded) {
+        if (const int32_t state = JudgePicture(broken)) return state;
+    }
 
     m_units.clear();
     m_unitLengths.clear();

@@ -40,7 +40,11 @@ private:
     int32_t Decode(uint8_t* planes[3], CodecPictureInfo& info);
     // The state of the last picture; `broken`: decoding met damage inside it.
     int32_t JudgePicture(bool broken);
-    bool Feed(std::span<const uint8_t> access_unit);
+    struct Outcome {
+        bool has_picture;  // in m_frame
+        bool broken;
+    };
+    Outcome Feed(std::span<const uint8_t> access_unit);
     int32_t Report(int32_t state);
     void OutputPicture(uint8_t* planes[3], CodecPictureInfo& info);
     void ReportContent() const;

@@ -518,7 +518,10 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
     }
     for (const char* call : GetParam().calls) {
         // Once between two changes of the size, then before the first one.
-        for (const uint32_t code : codes) code == codes.front() ? run(call, code, 3, 8) : run(call, code, 1, 5);
+        for (const uint32_t code : codes) {
+            const bool first = code == codes.front();
+            run(call, code, first ? 3 : 1, first ? 8 : 5);
+        }
         run(call, codes.front(), 0, 4);
     }
     if (GetParam().wait) run(GetParam().wait, KivTesting::kRuntimeHangs, 3, 8);
