@@ -48,6 +48,7 @@ constexpr uint32_t kPoolAlignment = 64;
 struct Startup {
     std::recursive_mutex mutex;  // held for a whole start or stop; log writers of the host's may start again
     uint32_t count = 0;
+    DWORD com_thread = 0;           // has COM from the start
     bool media_foundation = false;  // runs; a start that fails later leaves it running
 
     std::mutex pool_mutex;  // a leaf
@@ -108,6 +109,7 @@ KivResult StartUp(Startup& startup, bool both_wanted) {
         return result;
     }
     SetPool(std::move(pool));
+    startup.com_thread = GetCurrentThreadId();
     startup.count = 1;
     KivLog(2, "TorvaKivInit(). really done");
     return ZEL_S_OK;
@@ -159,7 +161,7 @@ KivResult TorvaKivUninit() {
     state.init_cap_framework = 0;
     state.selected_cap_framework = 0;
     KivIntelMediaUninit();
-    CoUninitialize();
+    if (startup.com_thread == GetCurrentThreadId()) CoUninitialize();  // another thread's is not ours to end
     KivLog(2, "TorvaKivUninit(). really done");
     return ZEL_S_OK;
 }

@@ -1,5 +1,6 @@
 #include "CKivVideoCapDeviceWrapper.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "KivLog.h"
@@ -16,7 +17,7 @@ std::vector<KivCameraCapability> ReadCapabilities(IKivVideoCapDevice& device) {
     return list;
 }
 
-// A camera that has the size keeps it, also where it is too slow there.
+// A camera that has the size keeps it, also where it is too slow there: then as fast as it can.
 const KivCameraCapability& ChooseCapability(const std::vector<KivCameraCapability>& list, uint32_t framework,
                                             const KivVideoFormat& wanted) {
     const auto select = [&](uint32_t min_frame_rate) {
@@ -26,7 +27,12 @@ const KivCameraCapability& ChooseCapability(const std::vector<KivCameraCapabilit
     int32_t best = select(static_cast<uint32_t>(wanted.frame_rate));
     if (best >= 0) return list[best];
     KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", framework);
-    best = select(0);
+    float fastest = 0;
+    for (const KivCameraCapability& one : list) {
+        const bool fits = one.width == wanted.width && one.height == wanted.height;
+        if (fits && one.video_type != zel::ZelVideoTypeNone) fastest = std::max(fastest, one.max_frame_rate);
+    }
+    best = select(static_cast<uint32_t>(fastest));
     const bool has_size = best >= 0 && list[best].width == wanted.width && list[best].height == wanted.height;
     return list[has_size ? best : 0];
 }
@@ -131,7 +137,8 @@ KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, con
         chosen->video_type = found.video_type;
         chosen->width = found.width;
         chosen->height = found.height;
-        if (!(found.max_frame_rate > wanted->frame_rate)) chosen->frame_rate = found.max_frame_rate;
+        if (found.max_frame_rate > 0 && found.max_frame_rate < wanted->frame_rate)
+            chosen->frame_rate = found.max_frame_rate;
     }
     KivLog(2, "CKivVideoCapDeviceWrapper::SelectCaptureFormat type = ", chosen->video_type,
            ", width = ", chosen->width, ", height = ", chosen->height, ", fps = ", chosen->frame_rate);

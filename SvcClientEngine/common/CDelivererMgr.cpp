@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "CKivCallGate.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -41,13 +42,15 @@ CDelivererMgr::~CDelivererMgr() {
 
 KivResult CDelivererMgr::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
     if (!deliverer) return ZEL_E_INVALIDARG;
-    std::lock_guard lock(m_mutex);
-    if (Find(*m_consumers, deliverer) != m_consumers->end()) return ZEL_S_OK;
-    KivLogThis(2, "CDelivererMgr::AppendVideoDeliverer pVideoDeliverer=", static_cast<void*>(deliverer));
-    auto consumers = std::make_shared<Consumers>(*m_consumers);
-    consumers->push_back(std::make_shared<Consumer>(deliverer));
-    m_consumers = std::move(consumers);
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        std::lock_guard lock(m_mutex);
+        if (Find(*m_consumers, deliverer) != m_consumers->end()) return ZEL_S_OK;
+        KivLogThis(2, "CDelivererMgr::AppendVideoDeliverer pVideoDeliverer=", static_cast<void*>(deliverer));
+        auto consumers = std::make_shared<Consumers>(*m_consumers);
+        consumers->push_back(std::make_shared<Consumer>(deliverer));
+        m_consumers = std::move(consumers);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CDelivererMgr::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
@@ -64,9 +67,12 @@ void CDelivererMgr::RemoveAllVideoDeliverers() {
 void CDelivererMgr::Remove(const IKivVideoDeliverer* deliverer) {
     const auto ends = [=](const auto& consumer) { return !deliverer || consumer->address == deliverer; };
     Consumers removed;
-    {
+    const bool taken_out = KivCatchNoMemory(false, [&] {
         std::lock_guard lock(m_mutex);
         auto left = std::make_shared<Consumers>();
+        left->reserve(m_consumers->size());
+        removed.reserve(m_consumers->size() + m_removed.size());
+        m_removed.reserve(removed.capacity());
         for (const auto& consumer : *m_consumers) (ends(consumer) ? removed : *left).push_back(consumer);
         if (deliverer && !removed.empty()) {
             KivLogThis(
@@ -82,6 +88,13 @@ void CDelivererMgr::Remove(const IKivVideoDeliverer* deliverer) {
         }
         m_removed.clear();
         for (const auto& consumer : removed) m_removed.push_back({consumer, consumer->gate});
+        return true;
+    });
+    if (!taken_out) {  // they stay in the list, but aren't called any more
+        for (const auto& consumer : *Snapshot()) {
+            if (ends(consumer)) Close(*consumer);
+        }
+        return;
     }
     std::erase_if(removed, std::not_fn(ends));  // without the lock, as a consumer may go for good here
     for (const auto& consumer : removed) Close(*consumer);
@@ -134,7 +147,8 @@ void CDelivererMgr::Deliver(Call deliver) {
 
 CDelivererMgr::Consumers::const_iterator CDelivererMgr::Find(const Consumers& consumers,
                                                              const IKivVideoDeliverer* deliverer) {
-    return std::ranges::find_if(consumers, [=](const auto& entry) { return entry->address == deliverer; });
+    return std::ranges::find_if(
+        consumers, [=](const auto& entry) { return entry->address == deliverer && !entry->gate->IsClosed(); });
 }
 
 std::shared_ptr<const CDelivererMgr::Consumers> CDelivererMgr::Snapshot() {

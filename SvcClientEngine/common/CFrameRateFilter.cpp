@@ -1,11 +1,15 @@
 #include "CFrameRateFilter.h"
 
+#include <utility>
+
 #include "KivLog.h"
 
 namespace torva {
 
 bool CFrameRateFilter::CheckFrame(uint32_t time_ms) {
-    if (m_uWindowStart == 0 || time_ms < m_uWindowStart) {
+    constexpr uint32_t kStray = 100;  // ms: pictures that change places
+    const bool falls_back = time_ms + kStray < std::exchange(m_uLastTime, time_ms) || time_ms < m_uWindowStart;
+    if (m_uWindowStart == 0 || falls_back) {
         m_uWindowStart = time_ms;
         m_uKeptCount = 0;
         return true;

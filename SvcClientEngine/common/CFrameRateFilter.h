@@ -13,6 +13,7 @@ public:
 private:
     uint32_t m_uKeptCount = 0;    // behind the first of the window
     uint32_t m_uWindowStart = 0;  // 0: no window
+    uint32_t m_uLastTime = 0;
     float m_fTargetFPS = 24.0f;
 };
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cerrno>
 #include <initializer_list>
+#include <set>
 
 #include "KivGuarded.h"
 #include "KivLog.h"
@@ -20,6 +21,12 @@ KivGuarded<std::string>& Folder() {
     return folder;
 }
 
+// Of the files that are open; never destroyed either.
+KivGuarded<std::set<std::string>>& TakenNames() {
+    static auto& names = *new KivGuarded<std::set<std::string>>;
+    return names;
+}
+
 void WriteInfo(CKivDataDumpFile& file, std::initializer_list<uint32_t> words,
                std::span<const KivDumpBlob> blobs) {
     std::fwrite(words.begin(), sizeof(uint32_t), words.size(), file.info.get());
@@ -28,6 +35,10 @@ void WriteInfo(CKivDataDumpFile& file, std::initializer_list<uint32_t> words,
 }
 
 }  // namespace
+
+CKivDataDumpFile::~CKivDataDumpFile() {
+    TakenNames().Use([this](auto& names) { names.erase(name); });
+}
 
 void CKivDataDumpManager::SetDataDumpFlag(uint32_t mask) {
     g_flags.store(mask, std::memory_order_relaxed);
@@ -56,8 +67,12 @@ std::string_view CKivDataDumpManager::GetDataDumpPrefix() {
 
 KivResult CKivDataDumpManager::OpenDataDumpFile(std::string_view name, std::unique_ptr<CKivDataDumpFile>* out) {
     if (name.empty() || !out) return ZEL_E_INVALIDARG;
-    const std::string stream = Folder().Get().append(GetDataDumpPrefix()).append(name);
+    out->reset();
     auto file = std::make_unique<CKivDataDumpFile>();
+    std::string stream = Folder().Get().append(GetDataDumpPrefix()).append(name);
+    if (!TakenNames().Use([&](auto& names) { return names.insert(stream).second; }))
+        stream += "_" + std::to_string(reinterpret_cast<uintptr_t>(file.get()));
+    file->name = stream;
     const std::string data_name = stream + "_dump.data";
     file->data = KivOpenFile(data_name, "wb");
     if (!file->data) {

@@ -16,7 +16,9 @@ void CKivDumpStream::Close() {
 }
 
 CKivDataDumpFile* CKivDumpStream::Open(std::string_view name) {
+    if (m_name != name) Close();
     if (!m_opened) {
+        m_name = name;
         m_opened = KivNowMs();
         m_pictures = 0;
         CKivDataDumpManager::OpenDataDumpFile(name, &m_file);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
+#include <string>
 
 #include "CKivDataDumpManager.h"
 
@@ -18,14 +18,16 @@ public:
     CKivDumpStream(KivDataDumpFlag flag, Limit limit) : m_flag(flag), m_limit(limit) {}
 
     bool IsWanted();
-    CKivDataDumpFile* Open(std::string_view name);  // null: can't be written, which isn't tried again
-    void EndPicture();                              // or unit
-    void Close();                                   // the next picture opens another file
+    // The file of that name; another name begins another file. Null: can't be written, which isn't tried again.
+    CKivDataDumpFile* Open(std::string_view name);
+    void EndPicture();  // or unit
+    void Close();       // the next picture opens another file
 
 private:
     KivDataDumpFlag m_flag;
     Limit m_limit;
     std::unique_ptr<CKivDataDumpFile> m_file;
+    std::string m_name;
     uint32_t m_pictures = 0;
     std::optional<uint64_t> m_opened;  // ms
 };

@@ -13,9 +13,7 @@ KivResult ComTaskThread::OnThreadInit() {
 
 KivResult ComTaskThread::Stop() {
     KivLog(2, "ComTaskThread::Stop");
-    if (m_event_queue.PostEvent(new StopThreadEvent(this), 128, nullptr) != ZEL_S_OK) {
-        KivLog(1, "ComTaskThread::Stop, PostEvent Failed");
-    }
+    if (m_stop.PostTo(m_event_queue) != ZEL_S_OK) KivLog(1, "ComTaskThread::Stop, PostEvent Failed");
     m_event_queue.Stop();
     return ZEL_S_OK;
 }

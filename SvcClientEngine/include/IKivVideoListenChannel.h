@@ -48,8 +48,9 @@ public:
 // One incoming video stream: takes units from the host's RTP stack, decodes them on a thread that channels
 // share, and hands the pictures to its consumers.
 //
-// Hosts are called without a lock, and may call anything here from there. Stop, and the last reference, wait
-// for calls to the host that still run, 1.2 seconds at most.
+// Hosts are called without a lock, and may call anything here from there. Stop waits for a picture that is
+// being handed out, SetNotifySink for a call to the sink before, the last reference for all that still
+// runs: 1.2 seconds at most each.
 class IKivVideoListenChannel : public IKivVideoProvider, public IKivVideoMetricsGetter {
 public:
     static constexpr KivIid kIid{0xA90EEBEE, 0xE671, 0x4B08, {0x99, 0xFD, 0xFB, 0xF7, 0x0D, 0x37, 0x5B, 0xC9}};

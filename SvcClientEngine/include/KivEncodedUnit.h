@@ -54,7 +54,7 @@ struct KivEncodedUnit {
     uint8_t has_rotation;
     uint8_t rotation;      // clockwise quarter turns, in the two low bits
     uint8_t end_of_frame;  // received: the sender's marker
-    uint16_t frame_num;
+    uint16_t frame_num;    // AV1: pictures since the key frame; 0 where the stack doesn't carry it
     uint16_t frame_counter2;
 };
 static_assert(sizeof(KivEncodedUnit) == 152);

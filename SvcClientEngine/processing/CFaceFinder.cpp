@@ -76,7 +76,11 @@ FaceList CFaceFinder::DetectFace(IKivVideoSample* picture) {
 
 // False: there is no answer, and the last faces stay.
 bool CFaceFinder::Detect(IKivVideoSample* picture, KivPictureSize size, bool talk) {
-    if (m_reframing->Process(picture, nullptr) != ZEL_S_OK) {
+    KivPtr<IKivVideoSample> i420(picture);  // the only type in which they are looked for
+    if (const KivPictureView view = KivViewSample(picture); view.video_type != zel::ZelI420) {
+        m_maker.Make(view, {.video_type = zel::ZelI420}, &i420);
+    }
+    if (m_reframing->Process(i420.Get(), nullptr) != ZEL_S_OK) {
         if (!talk) KivLog(1, "CKivVideoProcessing::DetectFace failed!", " [this=", m_pipeline, "]");
         return false;
     }

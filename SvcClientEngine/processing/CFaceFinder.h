@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "CPictureMaker.h"
 #include "FaceList.h"
 #include "IFaceModel.h"
 #include "IKivVideoReframing.h"
@@ -46,6 +47,7 @@ private:
     void UpdateFaceDetectStatistics();
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
+    CPictureMaker m_maker{m_pool};
     const void* const m_pipeline;
     const std::shared_ptr<IFaceModel> m_model;
     FaceWishes m_wishes;

@@ -47,6 +47,11 @@ public:
         return true;
     }
 
+    bool IsBusy() {
+        const std::lock_guard lock(m_lock);
+        return static_cast<bool>(m_posted);
+    }
+
     uint64_t GetDropped() const { return m_dropped.load(std::memory_order_relaxed); }
 
 private:
@@ -125,6 +130,10 @@ bool CFrameIntake::Queue(IKivVideoSample* sample) {
     if (m_waiting->Add(sample)) return true;
     KivLogEvery(30, 0, "CKivVideoProcessing::Invoke() fail, m_pThread is nullptr. [this=", m_owner, "]");
     return false;
+}
+
+bool CFrameIntake::IsBusy() const {
+    return m_waiting->IsBusy();
 }
 
 uint64_t CFrameIntake::GetDropped() const {

@@ -31,6 +31,7 @@ public:
     void CreateThread(Work work);  // once is enough
     // False: there is no thread.
     bool Queue(IKivVideoSample* sample);
+    bool IsBusy() const;  // the thread has pictures
     uint64_t GetDropped() const;
 
     static constexpr uint32_t kMostWaiting = 6;

@@ -52,7 +52,9 @@ void CFramePipeline::Deliver(IKivVideoSample* sample) {
     sample->GetVideoFormat(&format);
     if (!m_intake.IsDue(format.timestamp) || !m_consumers.HasVideoDeliverer()) return;
     const bool detached = m_settings.Use([](const ProcessingSettings& settings) { return settings.detached; });
-    if (!detached || !m_intake.Queue(sample)) ProcessSample(sample);
+    // Behind pictures that still wait there it stays in order.
+    const bool queued = (detached || m_intake.IsBusy()) && m_intake.Queue(sample);
+    if (!queued) ProcessSample(sample);
 }
 
 void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
@@ -113,10 +115,11 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
     {
         const std::lock_guard lock(m_chain_lock);
         scene = m_stages.Process(picture, settings.stages, find_mask);
+        // The mask covers the whole picture, and is cut with it. A filter that looks for faces itself, or wants
+        // them, answers with a failure. A picture that others share didn't come from it.
+        const bool has_mask = portrait && !is_shared && portrait->AttachMask(picture.Get()) == ZEL_S_OK;
         result = m_shaper.Shape(picture, settings.GetWishes(), settings.params.output, &geometry);
-        if (result == ZEL_S_OK) {
-            Mark(picture, is_shared && picture == given, settings, portrait.Get());
-        }
+        if (result == ZEL_S_OK) Mark(picture, is_shared && picture == given, settings, !has_mask);
     }
     if (scene) m_notify.Call([&](IKivVideoProcessingNotifySink& sink) { sink.OnSceneChangeState(*scene); });
     if (result != ZEL_S_OK) return result;
@@ -127,15 +130,13 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
 
 // What is told about a picture goes on it, or on a copy if others read it.
 void CFramePipeline::Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
-                          IKivPortraitFilter* portrait) {
+                          bool find_faces) {
     const auto own = [&] {
         if (is_shared) is_shared = m_shaper.Copy(picture) != ZEL_S_OK;
         return !is_shared;
     };
     if (settings.immersive && own()) picture->SetExtFlag(1);
-    // A filter that looks for faces itself, or wants them, answers with a failure.
-    const bool is_done = portrait && own() && portrait->AttachMask(picture.Get()) == ZEL_S_OK;
-    if (!is_done) {
+    if (find_faces) {
         const FaceList faces = DetectFace(picture.Get(), settings.detect);
         if (faces.count > 0 && own()) {
             picture->SetRectListA(faces.rects.data(), static_cast<int32_t>(faces.count), -1);

@@ -51,7 +51,7 @@ private:
     bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters);
     KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings);
     void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
-              IKivPortraitFilter* portrait);
+              bool find_faces);
     FaceList DetectFace(IKivVideoSample* picture, const FaceWishes& wishes);
     void MarkPeople(IKivVideoSample* picture, bool changed);
     void TellGeometry(const KivOutputGeometry& geometry);

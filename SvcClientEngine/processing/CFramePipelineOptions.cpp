@@ -354,15 +354,14 @@ KivResult CFramePipeline::SetPortraitAux(bool enabled) {
 void CFramePipeline::SetManualBoosting(uint32_t id, uint32_t value) {
     struct Manual {
         uint32_t KivStageSettings::*setting;
-        VPOption option;
         const char* text;
     };
     static constexpr Manual kManual[] = {
-        {&KivStageSettings::brightness, VP_OPTION_ADJUST_BRIGHTNESS,
+        {&KivStageSettings::brightness,
          "CKivVideoProcessing::SetOption(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS) brightness = "},
-        {&KivStageSettings::contrast, VP_OPTION_ADJUST_CONTRAST,
+        {&KivStageSettings::contrast,
          "CKivVideoProcessing::SetOption(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_CONTRAST) contrast = "},
-        {&KivStageSettings::saturation, VP_OPTION_ADJUST_SATURATION,
+        {&KivStageSettings::saturation,
          "CKivVideoProcessing::SetOption(KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_SATURATION) saturation = "},
     };
     const Manual& manual = kManual[id - KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS];
@@ -371,9 +370,7 @@ void CFramePipeline::SetManualBoosting(uint32_t id, uint32_t value) {
         settings.stages.*manual.setting = value;
         return true;
     });
-    if (!is_manual) return;
-    m_library->SetOption(VP_METHOD_ADJUST, manual.option, &value);
-    KivLogThis(2, manual.text, value);
+    if (is_manual) KivLogThis(2, manual.text, value);
 }
 
 void CFramePipeline::SetBackground(const void* object) {

@@ -119,7 +119,7 @@ void CLightStage::Adjust(IVideoProcess& library, const VPPictureInfo& info, cons
     const uint32_t mode = settings.boosting_mode;
     if (mode != kManual) {
         SetBoostParams(library, kFixedBrightness, kFixedContrast, kFixedSaturation);
-    } else if (settings.adjust_contrast) {
+    } else {
         SetBoostParams(library, settings.brightness, settings.contrast, settings.saturation);
     }
     const int32_t result = library.Process(VP_METHOD_ADJUST, &info, nullptr, 0);

@@ -9,8 +9,8 @@ struct KivStageSettings {
     bool denoise = false;
     bool detect_scene_change = false;  // runs only for the sake of denoise or automatic boosting
     uint32_t boosting_mode = 0;        // 1 automatic, 2 manual
-    bool adjust_contrast = false;      // in mode 2 to the next three values, in others but 1 to fixed ones
-    uint32_t brightness = 50;
+    bool adjust_contrast = false;      // to fixed values, in other modes
+    uint32_t brightness = 50;          // in mode 2, as are the next two
     uint32_t contrast = 50;
     uint32_t saturation = 50;
     uint32_t source_type = 0;  // zel::ZelVideoType: what the host says that the camera delivers

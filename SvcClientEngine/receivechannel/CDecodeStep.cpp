@@ -83,12 +83,13 @@ void CDecodeStep::ReleaseDecoder() {
 }
 
 void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
+    std::shared_ptr<Decoder> attached;
     if (decoder) {
         uint32_t ware_type = 0;
         decoder->IsHWDecoder(&ware_type);
         m_settings.ware_type = ware_type;
+        attached.reset(new Decoder{.object = decoder, .of_host = true});
     }
-    std::shared_ptr<Decoder> attached(decoder ? new Decoder{.object = decoder, .of_host = true} : nullptr);
     {
         const std::lock_guard lock(m_mutex);
         attached.swap(m_decoder);
@@ -163,6 +164,8 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
     if (AVSync(buffer, frame) == Due::kLater || buffer.IsClosed()) return false;
     const KivFrameInfo& info = frame.GetInfo();
     m_settings.relay_flags = 0;
+    // A key frame may be asked for while consumers still hold up the frame in which the decoder found a loss.
+    m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, false);
     const std::shared_ptr<Decoder> decoder = ChooseDecoder(info);
     bool picture = false;
     if (decoder) {
@@ -337,7 +340,8 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
             KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
         }
         KivLogEvery(30, 2, "CKivVideoListenChannel::DecodeFrame failed hr=", result);
-        if (av1 || decoder.of_host) m_notifier.OnKeyFrameLost();  // the others do so themselves
+        const bool parses = m_settings.video_type == kKivParseOnly;
+        if (av1 || parses || decoder.of_host) m_notifier.OnKeyFrameLost();  // the others do so themselves
         for (size_t i = 0; i < count; ++i) {
             m_notifier.Tell([=](IKivVideoListenChannelNotifySink& sink) {
                 sink.OnChannelEvent(ZEL_E_VIDEO_DECODED_ONLY, result);
@@ -355,11 +359,13 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
 bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
     const uint32_t time_stamp = frame.GetInfo().time_stamp;
     const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
+    const bool follows_loss = av1 && m_losses.FollowsLoss(frame.GetInfo());
+    if (follows_loss) m_notifier.OnKeyFrameLost();
     bool picture = false;
     for (const CEncodedLayer& layer : frame.GetLayers()) {
         const std::span<const uint8_t> unit = frame.GetBytes(layer);
         ReadMetadata(decoder, unit, time_stamp);
-        if (av1) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
+        if (av1 && !follows_loss) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
     }
     if (!av1) {
         const KivResult result =

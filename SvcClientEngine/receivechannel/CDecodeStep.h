@@ -8,6 +8,7 @@
 
 #include "CKivDumpStream.h"
 #include "CKivSmoothPlayControl.h"
+#include "CLossWatch.h"
 #include "CPictureStep.h"
 #include "IKivVideoListenChannel.h"
 #include "IKivVideoTransport.h"
@@ -104,6 +105,7 @@ private:
     CKivSmoothPlayControl m_play_control;
     uint32_t m_holds = 0;       // frames in a row that came late while others waited
     bool m_out_of_sync = true;  // AV1: since a unit failed
+    CLossWatch m_losses;        // AV1
     std::optional<uint32_t> m_last_rtp_time_stamp;
     uint32_t m_ssrc = 0;
     uint64_t m_next_decoder = 0;  // ms: after one that couldn't be made, no key frame is asked for until then

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "KivCatchNoMemory.h"
 #include "KivFile.h"
 #include "KivLog.h"
 
@@ -59,37 +60,39 @@ KivResult CKivVideoListenChannel::Initialize(uint32_t video_type, uint32_t codec
 }
 
 KivResult CKivVideoListenChannel::Start() {
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    if (!parts->decoding.CreateDecoder()) {
-        KivLogThis(1, "CKivVideoListenChannel::Start(), RecoverChannelSetting Fail");
-        return ZEL_E_POINTER;
-    }
-    const std::lock_guard lock(m_life_mutex);
-    if (m_started) return ZEL_S_OK;
-    parts->settings.TellDecoder();
-    parts->decoding.Start();
-    parts->metrics.Start();
-    KivResult result = CreateBuffer();
-    if (result == ZEL_S_OK) result = parts->notifier.Start(parts);
-    if (result != ZEL_S_OK) {
-        KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
-        parts->notifier.Stop();
-        return result;
-    }
-    m_started = true;
-    if (parts->settings.is_share && m_store.GetFeatureToggle(zelStore::MediaStateShareDrop)) {
-        const std::string key = "Metrics_media_state_share_" + std::to_string(parts->settings.vid);
-        const uint64_t bound = m_store.BindConfig(
-            key,
-            [metrics = std::weak_ptr(parts)](const zelStore::ZelConfigEvent&) {
-                const std::shared_ptr<CListenParts> alive = metrics.lock();
-                const KivMediaState state = alive ? alive->metrics.TakeMediaState() : KivMediaState{};
-                return ConfigData(&state, sizeof(state));
-            },
-            2);
-        if (bound == 0) KivLogThis(0, "torva::CKivVideoListenChannel::Start", key, " bind failed");
-    }
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const std::shared_ptr<CListenParts> parts = m_parts;
+        if (!parts->decoding.CreateDecoder()) {
+            KivLogThis(1, "CKivVideoListenChannel::Start(), RecoverChannelSetting Fail");
+            return ZEL_E_POINTER;
+        }
+        const std::lock_guard lock(m_life_mutex);
+        if (m_started) return ZEL_S_OK;
+        parts->settings.TellDecoder();
+        parts->decoding.Start();
+        parts->metrics.Start();
+        KivResult result = CreateBuffer();
+        if (result == ZEL_S_OK) result = parts->notifier.Start(parts);
+        if (result != ZEL_S_OK) {
+            KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
+            parts->notifier.Stop();
+            return result;
+        }
+        m_started = true;
+        if (parts->settings.is_share && m_store.GetFeatureToggle(zelStore::MediaStateShareDrop)) {
+            const std::string key = "Metrics_media_state_share_" + std::to_string(parts->settings.vid);
+            const uint64_t bound = m_store.BindConfig(
+                key,
+                [metrics = std::weak_ptr(parts)](const zelStore::ZelConfigEvent&) {
+                    const std::shared_ptr<CListenParts> alive = metrics.lock();
+                    const KivMediaState state = alive ? alive->metrics.TakeMediaState() : KivMediaState{};
+                    return ConfigData(&state, sizeof(state));
+                },
+                2);
+            if (bound == 0) KivLogThis(0, "torva::CKivVideoListenChannel::Start", key, " bind failed");
+        }
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::Stop() {
@@ -279,8 +282,10 @@ void CKivVideoListenChannel::DeliverSample(IKivVideoSample* sample) {
 }
 
 KivResult CKivVideoListenChannel::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    return parts->pictures.AppendVideoDeliverer(deliverer);
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const std::shared_ptr<CListenParts> parts = m_parts;
+        return parts->pictures.AppendVideoDeliverer(deliverer);
+    });
 }
 
 KivResult CKivVideoListenChannel::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {

@@ -1,4 +1,5 @@
 #include "CKivVideoListenChannel.h"
+#include "KivCatchNoMemory.h"
 #include "KivChannelParam.h"
 #include "KivLog.h"
 #include "KivOptionValue.h"
@@ -89,13 +90,15 @@ constexpr KivParam<CKivVideoListenChannel::Params> CKivVideoListenChannel::Param
 
 KivResult CKivVideoListenChannel::SetParams(uint32_t id, const uint32_t* value, const void* record,
                                             uint32_t length) {
-    Params params{*this};
-    KivResult result = ZEL_E_FAIL;
-    if (!KivRunParam(Params::kSet, "CKivVideoListenChannel::SetParams", params, id, value,
-                     const_cast<void*>(record), length, &result)) {
-        KivLogThis(1, "CKivVideoListenChannel::SetParams, Unimplemented or Unsupported parameter - ", id);
-    }
-    return result;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        Params params{*this};
+        KivResult result = ZEL_E_FAIL;
+        if (!KivRunParam(Params::kSet, "CKivVideoListenChannel::SetParams", params, id, value,
+                         const_cast<void*>(record), length, &result)) {
+            KivLogThis(1, "CKivVideoListenChannel::SetParams, Unimplemented or Unsupported parameter - ", id);
+        }
+        return result;
+    });
 }
 
 KivResult CKivVideoListenChannel::GetParams(uint32_t id, uint32_t* value, void* record, uint32_t length) {

@@ -319,7 +319,9 @@ void CListenNotifier::OnPosition(const KivSharedRegionRecord& position) {
     const std::lock_guard lock(m_mutex);
     m_position = position;
     m_position_time = KivNowMs();
-    m_immersive = m_running && (position.reference_width != -1 || position.reference_height != -1);
+    const bool somewhere = position.reference_width != -1 || position.reference_height != -1;
+    if (m_immersive && !somewhere) m_overlay_ended = true;
+    m_immersive = m_running && somewhere;
 }
 
 KivSharedRegionRecord CListenNotifier::GetPosition() {

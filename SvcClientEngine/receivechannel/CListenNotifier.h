@@ -110,7 +110,7 @@ private:
     KivSharedRegionRecord m_position{};
     uint64_t m_position_time = 0;  // ms
     bool m_immersive = false;
-    bool m_overlay_ended = false;      // by Stop; the host has to hear it
+    bool m_overlay_ended = false;      // by Stop or the sender; the host has to hear it
     std::optional<Flicker> m_flicker;  // to be told
     Flicker m_told{};                  // the last word
     bool m_wants_indication = false;

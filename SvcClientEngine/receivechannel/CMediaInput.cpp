@@ -1,6 +1,10 @@
 #include "CMediaInput.h"
 
+#include <algorithm>
+#include <span>
+
 #include "KivLog.h"
+#include "KivSpeaker.h"
 #include "KoTime.h"
 #include "MetadataObu.h"
 
@@ -8,7 +12,9 @@ namespace torva {
 namespace {
 
 constexpr uint8_t kIdrSlice = 5;
+constexpr uint8_t kSei = 6;
 constexpr uint8_t kSps = 7;
+constexpr uint8_t kDelimiter = 9;
 constexpr uint8_t kScalableSlice = 20;
 
 uint8_t GetType(const KivEncodedUnit& unit) {
@@ -23,14 +29,20 @@ void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
     ++m_key_frames;
     m_notifier.OnKeyFrameReceived();
     m_metrics.OnKeyFrameReceived();
-    KivLogThis(2, "[CheckPoint]", m_settings.Tag(),
-               "CKivVideoListenChannel::OnRecvMediaData Receivce an IDR Frame and The Total IDR Frame Num is=",
-               m_key_frames, ", Current IDR TimeStamp=", rtp_time_stamp);
+    KivLogEvery(10, 2, "[CheckPoint]", m_settings.Tag(),
+                "CKivVideoListenChannel::OnRecvMediaData Receivce an IDR Frame and The Total IDR Frame Num is=",
+                m_key_frames, ", Current IDR TimeStamp=", rtp_time_stamp, KivThis{this});
 }
 
-// Some stacks hand over whole pictures, which begin with their parameter sets.
+// Some stacks hand over whole pictures: metadata, parameter sets, slices.
 bool CMediaInput::IsH264KeyFrame(const KivEncodedUnit& unit) const {
-    const uint8_t type = GetType(unit);
+    constexpr uint8_t kStartCode[]{0, 0, 1};
+    uint8_t type = GetType(unit);
+    for (std::span rest(unit.data, unit.length); unit.end_of_frame && (type == kSei || type == kDelimiter);) {
+        rest = {std::ranges::search(rest, kStartCode).end(), rest.end()};
+        if (rest.empty()) break;
+        type = rest[0] & 0x1F;
+    }
     return type == kIdrSlice || (type == kSps && unit.end_of_frame) ||
            (type == kScalableSlice && unit.length > 1 && (unit.data[1] & 0x40) != 0);
 }
@@ -43,8 +55,8 @@ KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
     if (result != ZEL_S_OK || header.metadata_type != kMetadataTypeContent) return result;
     const uint8_t content = header.payload[0];
     if (m_content == content) return ZEL_S_OK;
-    KivLogThis(2, "CKivVideoListenChannel::OnRecvMediaData, type changed from ",
-               uint32_t{m_content.value_or(200)}, " to ", uint32_t{content});
+    KivLogEvery(10, 2, "CKivVideoListenChannel::OnRecvMediaData, type changed from ",
+                uint32_t{m_content.value_or(200)}, " to ", uint32_t{content}, KivThis{this});
     m_content = content;
     m_pictures.OnDecodeContentChange(content == 0 ? 2 : content == 100 ? 1 : 0, 0, 0);
     return ZEL_S_OK;
@@ -58,7 +70,11 @@ void CMediaInput::Dump(const KivEncodedUnit& unit, uint16_t sequence_number) {
                               {sizeof(unit.rtp_time_stamp), &unit.rtp_time_stamp},
                               {sizeof(unit.codec), &unit.codec},
                               {sizeof(type), &type}};
-    CKivDataDumpManager::WriteDataDump(m_dump.Open("NALToListenchannel"), unit.data, unit.length, blobs);
+    std::vector<uint8_t> bytes;
+    if (unit.codec != KIV_RTP_AV1) bytes = {0, 0, 0, 1};  // players need it
+    bytes.insert(bytes.end(), unit.data, unit.data + unit.length);
+    CKivDataDumpManager::WriteDataDump(m_dump.Open("NALToListenchannel"), bytes.data(),
+                                       static_cast<uint32_t>(bytes.size()), blobs);
 }
 
 KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number, KivPacketNode& node) {
@@ -99,6 +115,8 @@ KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number
                   .capture_tick = unit.capture_tick,
                   .loss_reason = unit.loss_reason,
                   .temporal_id = unit.temporal_id_valid ? unit.temporal_id : kNoTemporalId,
+                  .max_temporal_id = unit.max_temporal_id,
+                  .frame_num = unit.frame_num,
                   .sequence_number = sequence_number,
                   .key_frame = key_frame};
     return ZEL_S_OK;

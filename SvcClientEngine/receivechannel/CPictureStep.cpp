@@ -73,8 +73,18 @@ std::vector<KivPtr<IKivVideoDeliverer>> CPictureStep::GetConsumers() {
     return consumers;
 }
 
+// One by one, since a list of them would need memory.
 void CPictureStep::RemoveAllVideoDeliverers() {
-    for (const auto& consumer : GetConsumers()) RemoveVideoDeliverer(consumer.Get());
+    const auto take_first = [](IKivVideoDeliverer* deliverer, void* context) {
+        *static_cast<KivPtr<IKivVideoDeliverer>*>(context) = KivPtr(deliverer);
+        return ZEL_E_FAIL;
+    };
+    while (true) {
+        KivPtr<IKivVideoDeliverer> consumer;
+        m_consumers.ForEachVideoDeliverer(take_first, &consumer);
+        if (!consumer) return;
+        RemoveVideoDeliverer(consumer.Get());
+    }
 }
 
 KivPtr<IKivVideoProvider> CPictureStep::GetProvider() {

@@ -44,6 +44,9 @@ const FrameMetadata* CStreamMetadata::Parse(std::span<const uint8_t> unit, uint3
 
 CStreamMetadata::Found CStreamMetadata::TakeUnit(std::span<const uint8_t> unit, uint32_t codec_type,
                                                  uint32_t time_stamp) {
+    // Whole pictures begin with their metadata, which is far smaller.
+    constexpr size_t kMost = 1 << 20;
+    unit = unit.first(std::min(unit.size(), kMost));
     const std::lock_guard lock(m_mutex);
     const FrameMetadata* metadata = Parse(unit, codec_type, false);
     if (!metadata) return {};

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "CKivVideoRenderer.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -22,13 +23,16 @@ KivResult CKivVideoRenderer::AddRenderPicture(uint32_t id, const KivRenderPictur
         KivLog(0, "CKivVideoRenderer::AddRenderPicture() invalid argument. pPicData->bitMap is empty.");
         return ZEL_E_INVALIDARG;
     }
-    const KivBitmapBits bits = KivReadBitmap(static_cast<HBITMAP>(picture->bitmap));
-    if (bits.pixels.empty()) {
-        KivLog(0, "CKivVideoRenderer::AddRenderPicture() invalid argument. pPicData->bitMap can't be read.");
-        return ZEL_E_INVALIDARG;
-    }
-    const Hold hold(m_lock);
-    return m_settings.pictures.Add(id, *picture, bits, GetDrawer()) ? ZEL_S_OK : ZEL_E_OUTOFMEMORY;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const KivBitmapBits bits = KivReadBitmap(static_cast<HBITMAP>(picture->bitmap));
+        if (bits.pixels.empty()) {
+            KivLog(0,
+                   "CKivVideoRenderer::AddRenderPicture() invalid argument. pPicData->bitMap can't be read.");
+            return ZEL_E_INVALIDARG;
+        }
+        const Hold hold(m_lock);
+        return m_settings.pictures.Add(id, *picture, bits, GetDrawer()) ? ZEL_S_OK : ZEL_E_OUTOFMEMORY;
+    });
 }
 
 KivResult CKivVideoRenderer::RemoveRenderPicture(uint32_t id) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "CKivCallGate.h"
 #include "ComTaskThread.h"
 #include "IKivVideoSample.h"
 #include "KivPtr.h"
@@ -31,6 +32,8 @@ public:
     KivResult Create(const char* name);
     void Stop();  // on return the worker has ended and nothing lies here
     bool HasWorker() const { return m_thread != nullptr; }
+    // No more pictures. False: one is still in work after 1.2 s, or this is made in it.
+    bool Close() { return m_gate.Close(1200) == CKivCallGate::End::kIdle; }
     bool IsWorker() const { return m_thread && m_thread->IsEqualCurrentThread(); }
 
     KivResult Deliver(IKivVideoSample* sample);
@@ -65,6 +68,7 @@ private:
     DataSwitch_ThreadEvent m_event;
     std::atomic<bool> m_posted{false};  // cleared under the lock
     std::atomic<bool> m_held{false};    // the sink held the pictures when the worker last looked
+    CKivCallGate m_gate;                // of the sink
     uint32_t m_ticks_held = 0;          // the timer's
     std::atomic<uint32_t> m_limit{1};
     std::atomic<uint32_t> m_dropped{0};

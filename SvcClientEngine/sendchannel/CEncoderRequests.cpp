@@ -48,7 +48,7 @@ bool CEncoderRequests::ForceKeyFrame(int32_t stream, bool force, uint32_t rtp_ti
     }
     state.wanted.set(reason);
     state.pending = true;
-    state.forced = force;
+    state.forced |= force;
     return true;
 }
 

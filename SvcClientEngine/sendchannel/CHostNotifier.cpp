@@ -29,7 +29,7 @@ void CHostNotifier::HandOut() {
             m_handing_out = !entries.empty();
             if (!m_handing_out) return;
         }
-        for (const Entry& entry : entries) m_sink.Call(entry.notice);
+        for (const Entry& entry : entries) m_sink.Call(std::ref(entry.notice));  // a copy would need memory
     }
 }
 

@@ -5,7 +5,6 @@
 #include "IKivVideoSample.h"
 #include "KivLog.h"
 #include "KoTime.h"
-#include "cobh264.h"
 
 namespace torva {
 namespace {
@@ -13,6 +12,7 @@ namespace {
 constexpr int32_t kWidth = 160;
 constexpr int32_t kHeight = 90;
 constexpr int32_t kForeground = 100;
+constexpr uint32_t kPosition = 17;
 constexpr uint32_t kPositionAndMask = 19;
 
 }  // namespace
@@ -45,7 +45,15 @@ void CImmersiveMask::SetPosition(const KivOverlapPosition& position) {
 void CImmersiveMask::Attach(IKivVideoSample* delivered, IKivEncoder& encoder) {
     const uint32_t enabled = m_enabled;
     encoder.SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &enabled);
-    if (!m_enabled || !m_coder || (!m_source.IsCamera() && m_source.source_type != KIV_SOURCE_FILE)) return;
+    const bool cuts = m_enabled && m_coder && (m_source.IsCamera() || m_source.source_type == KIV_SOURCE_FILE);
+    if (!cuts && m_told) {
+        // Receivers cut by the last mask until they hear of a place without one.
+        const CodecImmersiveMask none{};
+        const CodecImmersiveRecord record{kPosition, &*m_told, &none};
+        encoder.SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record);
+        m_told.reset();
+    }
+    if (!cuts) return;
 
     m_pixels.resize(kWidth * kHeight);
     if (delivered->GetScaledMask(m_pixels.data(), kWidth, kHeight) != ZEL_S_OK) {
@@ -87,6 +95,7 @@ void CImmersiveMask::Attach(IKivVideoSample* delivered, IKivEncoder& encoder) {
     }
     const CodecImmersiveRecord record{kPositionAndMask, &position, &mask};
     encoder.SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record);
+    m_told = position;
 }
 
 }  // namespace torva

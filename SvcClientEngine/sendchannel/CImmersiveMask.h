@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "KivEncoderOption.h"
 #include "KivSourceSettings.h"
+#include "cobh264.h"
 #include "ikiv_jbig2.h"
 
 namespace torva {
@@ -36,6 +38,7 @@ private:
     const KivSourceSettings& m_source;
     bool m_enabled = false;
     KivOverlapPosition m_position{};
+    std::optional<CodecImmersivePosition> m_told;  // with the last mask
     std::unique_ptr<kivLjbig2::ikiv_jbig2Enc, Deleter> m_coder;
     std::vector<uint8_t> m_pixels;
     std::vector<uint8_t> m_stream;

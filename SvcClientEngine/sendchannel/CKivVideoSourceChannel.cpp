@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 #include "KivSourceTag.h"
@@ -83,7 +84,8 @@ void CKivVideoSourceChannel::OnLastRelease() {
     const bool synchronised = m_av_sync.Set(nullptr);
     const AKoThread* timer_thread = GetThread(0);
     const bool own_thread = m_switch.IsWorker() || (timer_thread && timer_thread->IsEqualCurrentThread());
-    if (told && sent && synchronised && !own_thread) {
+    const bool idle = m_switch.Close();  // the RTP stack's own lock may be held here
+    if (told && sent && synchronised && idle && !own_thread) {
         delete this;
     } else {
         KivPostInvokeEvent([this] { delete this; });
@@ -121,22 +123,24 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
 
 KivResult CKivVideoSourceChannel::StartSend() {
     const HostCall call(this);
-    const std::lock_guard lock(m_encoder.Lock());
-    m_content.Start(m_preparation.GetLibrary());
-    m_source.started = true;
-    m_ai.Begin();
-    m_source.av1_missing = false;
-    m_preparation.ForgetSmallSource();
-    m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);
-    if (m_encoder.Get()) {
-        m_encoder.Get()->EncodeKeyFrame(1, -1);
-    } else if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) {
-        return result;
-    }
-    KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
-               "CKivVideoSourceChannel::StartSend , m_bStartSend=", m_source.started.load(),
-               ", m_pEncoder=", static_cast<const void*>(m_encoder.Get()));
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const std::lock_guard lock(m_encoder.Lock());
+        m_content.Start(m_preparation.GetLibrary());
+        m_source.started = true;
+        m_ai.Begin();
+        m_source.av1_missing = false;
+        m_preparation.ForgetSmallSource();
+        m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);
+        if (m_encoder.Get()) {
+            m_encoder.Get()->EncodeKeyFrame(1, -1);
+        } else if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) {
+            return result;
+        }
+        KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
+                   "CKivVideoSourceChannel::StartSend , m_bStartSend=", m_source.started.load(),
+                   ", m_pEncoder=", static_cast<const void*>(m_encoder.Get()));
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::StopSend() {

@@ -270,6 +270,7 @@ private:
     KivGuarded<Told> m_told;
     uint64_t m_minute = KivNowMs();
     uint64_t m_downscaled_since = 0;
+    bool m_had_streams = false;  // when the present second began
 
     CDataSwitch m_switch;  // last: its worker uses all of the above
     bool m_initialized = false;

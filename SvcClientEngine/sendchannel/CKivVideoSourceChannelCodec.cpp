@@ -22,7 +22,14 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(type),
                    "CKivVideoSourceChannel::SetSourceType newSourceType = ", type, " preSourceType = ", before);
         m_source.source_type = type;
-        if (type == KIV_SOURCE_SHARE) m_sending_buffer.Clear();
+        m_time_stamps.BeginSource();
+        if (type == KIV_SOURCE_SHARE) {
+            m_sending_buffer.Clear();
+            // What a camera's full buffer has lowered, nothing would raise again.
+            m_sending_buffer.ClearLevels();
+            for (int32_t i = 0; m_controller && i < kMaxEncodeStreams; ++i)
+                m_controller->SetBitrateScaleFactor(i, 0);
+        }
         const KivSourceInfo info = m_encoder.SourceInfo().Use([=](KivSourceInfo& source) {
             source.nType = type;
             return source;
@@ -75,17 +82,17 @@ void CKivVideoSourceChannel::UpdateSendAV1() {
     const bool recording = can && static_cast<bool>(m_store.GetZelConfig("LocalRecordStateForAV1", 6));
     const bool will = can && !recording;
     if (m_source.will_send_av1.exchange(will) == will) return;
-    m_statistics.SetAV1Reason(!m_source.enable_av1       ? "NotEnabled"
-                              : recording                ? "RecordingOn"
-                              : m_source.av1_vetoed      ? "DPCDisableAV1"
-                              : !will                    ? "SPCDisableAV1"
-                              : !m_source.av1_subscribed ? "RemoteNotSubscribed"
-                                                         : "");
+    m_statistics.SetAV1Reason(!m_source.enable_av1          ? "NotEnabled"
+                              : recording                   ? "RecordingOn"
+                              : m_source.av1_vetoed         ? "DPCDisableAV1"
+                              : !will                       ? "SPCDisableAV1"
+                              : !m_source.IsAV1Subscribed() ? "RemoteNotSubscribed"
+                                                            : "");
     KivLogThis(2, "CKivVideoSourceChannel::UpdateSendAV1, IsShare = ", m_source.IsSharing(),
                ", IsVideo = ", m_source.IsCamera(), ", bEnableAV1= ", m_source.enable_av1.load(),
                ", bDPCDisableAV1= ", m_source.av1_vetoed.load(), ", bWillSendAV1= ", will,
-               ", bSubscribeAV1= ", m_source.av1_subscribed.load(),
-               ", CanUseAV1= ", will && m_source.av1_subscribed, ", bHW= ", m_source.hardware.load(),
+               ", bSubscribeAV1= ", m_source.IsAV1Subscribed(),
+               ", CanUseAV1= ", will && m_source.IsAV1Subscribed(), ", bHW= ", m_source.hardware.load(),
                ", ContentType= ", m_source.content_type.load());
     if (m_controller) m_controller->UpdateAV1Stat(will);
     m_new_param = true;  // the encoder hears of the codec with its next record

@@ -183,18 +183,20 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
 }
 
 void CKivVideoSourceChannel::TellCodecs(const KivEncodeParam& param) {
-    if (!m_rtp_channel || !MayChangeCodec()) return;
+    const KivPtr<IKivRtpChannel> stack = m_rtp_channel;  // may detach itself in these calls
+    if (!stack || !MayChangeCodec()) return;
     if (param.codec_array[0] == KIV_CODEC_H264_SCALABLE) {
-        m_rtp_channel->UpdateVideoCodecType(0, KIV_RTP_H264_SCALABLE);
+        stack->UpdateVideoCodecType(0, KIV_RTP_H264_SCALABLE);
         return;
     }
     for (int32_t i = 0; i < param.mode_num; ++i) {
         const KivStreamVids& vids = param.vids[i];
         for (int32_t k = 0; k < std::min<int32_t>(vids.nNumVids, kMaxStreamVids); ++k) {
+            if (m_rtp_channel != stack) return;
             const KivRtpCodec codec = ConvertCodeType(param.codec_array[i]);
             KivLogThis(2, "CKivVideoSourceChannel::TellCodecs, UpdateVideoCodecType, iVid =", vids.aVidArray[k],
                        ",codec_type=", codec);
-            m_rtp_channel->UpdateVideoCodecType(vids.aVidArray[k], codec);
+            stack->UpdateVideoCodecType(vids.aVidArray[k], codec);
         }
     }
 }

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "CKivVideoSourceChannel.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivSourceTag.h"
 #include "KivUplinkStat.h"
@@ -68,17 +69,19 @@ KivResult CKivVideoSourceChannel::HandleEncoderFeedback(const void* feedback) {
 
 KivResult CKivVideoSourceChannel::UpdateUpLinkStat(const KivUplinkStat* statistics, uint32_t unused) {
     if (!statistics) return ZEL_E_INVALIDARG;
-    if (m_source.source_type == KIV_SOURCE_SHARE && m_source.high_fidelity_share) {
-        if (const std::optional<bool> high = m_sending_buffer.SwitchShare(statistics->bandwidth)) {
-            m_share_strategy = *high ? 9 : 5;
-            if (m_controller) m_controller->SetModelReferenceBitrate(*high ? 0x400000 : 0x200000);
-            KivLogThis(
-                2, "torva::CKivVideoSourceChannel::UpdateUpLinkStat uplinkBandwidth=", statistics->bandwidth,
-                *high ? " switch to high fidelity share" : " switch to normal share");
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        if (m_source.source_type == KIV_SOURCE_SHARE && m_source.high_fidelity_share) {
+            if (const std::optional<bool> high = m_sending_buffer.SwitchShare(statistics->bandwidth)) {
+                m_share_strategy = *high ? 9 : 5;
+                if (m_controller) m_controller->SetModelReferenceBitrate(*high ? 0x400000 : 0x200000);
+                KivLogThis(2, "torva::CKivVideoSourceChannel::UpdateUpLinkStat uplinkBandwidth=",
+                           statistics->bandwidth,
+                           *high ? " switch to high fidelity share" : " switch to normal share");
+            }
         }
-    }
-    if (m_controller) m_controller->UpdateUpLinkStat(statistics, unused);
-    return ZEL_S_OK;
+        if (m_controller) m_controller->UpdateUpLinkStat(statistics, unused);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::UpdateLinksStat(const KivLinkStat* statistics) {
@@ -139,7 +142,7 @@ KivResult CKivVideoSourceChannel::OnEncodeParamModified() {
     m_controller->GetEncodeConfiguration(&param);
     m_statistics.OnStreamsChanged(m_encoder.Param().Get(), param);
     // With AV1 it is the channel's own record that hosts ask for, and they don't wait for a picture.
-    if (m_source.av1_subscribed && MayChangeCodec()) m_encoder.Param().Set(param);
+    if (m_source.IsAV1Subscribed() && MayChangeCodec()) m_encoder.Param().Set(param);
     SetRequriedMinMaxBw();
     NotifyStreamBandwidthChanged(param);
     KivLogThis(2, "CKivVideoSourceChannel::OnEncodeParamModified");

@@ -2,6 +2,7 @@
 
 #include "CKivIntelHWBase.h"
 #include "CKivVideoSourceChannel.h"
+#include "KivCatchNoMemory.h"
 #include "KivChannelParam.h"
 #include "KivContentDetectionResult.h"
 #include "KivEncodeRule.h"
@@ -152,17 +153,16 @@ struct CKivVideoSourceChannel::Params {
         return ZEL_S_OK;
     }
 
-    // For a camera every receiver must take AV1, of a shared screen's one is enough.
     KivResult Subscribe(uint32_t, void* record) {
         auto& streams = *static_cast<KivSubscribedStreams*>(record);
         const uint32_t count = std::min(streams.uNumStreams, kMaxSubscribedStreams);
         const auto with_av1 = std::count_if(streams.stStream, streams.stStream + count, [](const auto& stream) {
             return stream.maxPicSize != 0 && stream.uMaxFS > 60;
         });
-        source.av1_subscribed =
-            (source.IsCamera() && with_av1 == count) || (source.IsSharing() && with_av1 > 0);
+        source.all_take_av1 = with_av1 == count;
+        source.some_take_av1 = with_av1 > 0;
         KivLog(2, "CKivVideoSourceChannel::SetParams(KIV_SUBSCRIBE_MULTI_STREAM), m_bSubscribeAV1 = ",
-               source.av1_subscribed.load(), " [this=", static_cast<const void*>(&channel), "]");
+               source.IsAV1Subscribed(), " [this=", static_cast<const void*>(&channel), "]");
         channel.UpdateSendAV1();
         const KivResult result =
             channel.m_controller ? channel.m_controller->SetSubscribedStreams(&streams) : ZEL_S_OK;
@@ -223,8 +223,8 @@ struct CKivVideoSourceChannel::Params {
 
     KivResult SetAV1Speed(uint32_t, void* record) {
         const int32_t speed = As<int32_t>(record);
-        source.av1_speed_word =
-            static_cast<uint32_t>(static_cast<int32_t>(source.av1_speed_word) % 10 + 10 * speed);
+        source.av1_speed_word = static_cast<uint32_t>(static_cast<int32_t>(source.av1_speed_word) % 10) +
+                                10 * static_cast<uint32_t>(speed);
         return Keep<&CSendEncoder::Settings::av1_speed>(ENCODER_CONFIG_AV1_ENCODER_SPEED, speed);
     }
 
@@ -376,7 +376,7 @@ struct CKivVideoSourceChannel::Params {
 
     KivResult GetEncodeParam(uint32_t, void* record) {
         auto& param = *static_cast<KivEncodeParam*>(record);
-        if (source.av1_subscribed) {
+        if (source.IsAV1Subscribed()) {
             param = encoder.Param().Get();
             return ZEL_S_OK;
         }
@@ -489,13 +489,16 @@ constexpr KivParam<CKivVideoSourceChannel::Params> CKivVideoSourceChannel::Param
 
 KivResult CKivVideoSourceChannel::SetParams(uint32_t id, const uint32_t* value, void* record, uint32_t length) {
     const HostCall call(this);
-    constexpr const char* kCall = "CKivVideoSourceChannel::SetParams";
-    Params params{*this};
-    KivResult result = ZEL_S_OK;
-    if (!m_controller || !KivRunParam(Params::kController, kCall, params, id, value, record, length, &result)) {
-        KivRunParam(Params::kSet, kCall, params, id, value, record, length, &result);
-    }
-    return result;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        constexpr const char* kCall = "CKivVideoSourceChannel::SetParams";
+        Params params{*this};
+        KivResult result = ZEL_S_OK;
+        if (!m_controller ||
+            !KivRunParam(Params::kController, kCall, params, id, value, record, length, &result)) {
+            KivRunParam(Params::kSet, kCall, params, id, value, record, length, &result);
+        }
+        return result;
+    });
 }
 
 KivResult CKivVideoSourceChannel::GetParams(uint32_t id, uint32_t* value, void* record, uint32_t length) {
@@ -538,7 +541,8 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
             param.min_qp[i] = static_cast<int32_t>(output.min_qp);
             param.max_qp[i] = static_cast<int32_t>(output.max_qp);
             param.uProfileLevelIdc[i] = output.profile << 16 | output.level;
-            param.rc_mode = static_cast<int32_t>(output.rc_mode);
+            // Mode 1 takes a fixed quantiser, of which this record knows none. Its bit rate counts.
+            param.rc_mode = output.rc_mode == 1 ? 2 : static_cast<int32_t>(output.rc_mode);
             param.enable_periodic_intra = output.key_frame_interval != 0;
             param.idr_interval = output.key_frame_interval;
             param.codec_array[i] =

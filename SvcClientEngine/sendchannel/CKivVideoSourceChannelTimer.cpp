@@ -101,7 +101,7 @@ void CKivVideoSourceChannel::ReportEncoding() {
     if (!m_controller || !m_new_param_to_tell.exchange(false)) return;
     KivEncodeParam param{};
     if (m_controller->GetEncodeConfiguration(&param) != ZEL_S_OK) return;
-    const bool av1 = m_source.enable_av1 && m_source.will_send_av1 && m_source.av1_subscribed;
+    const bool av1 = m_source.enable_av1 && m_source.will_send_av1 && m_source.IsAV1Subscribed();
     if (av1) param.codec_array[0] = KIV_CODEC_AV1;
     KivLogThis(2,
                "CKivVideoSourceChannel::OnTimer, will notify "
@@ -127,7 +127,8 @@ void CKivVideoSourceChannel::ReportRates() {
         if (!m_told.Use([](Told& told) { return std::exchange(told.throughput, true); })) {
             TellParameter(CHostNotifier::kThroughput, KIV_SOURCE_CHANNEL_THROUGHPUT, 0);
         }
-        CheckHwConsecutiveOutput(rates);
+        // Without a viewer no encoder gives anything.
+        if (std::exchange(m_had_streams, param.mode_num > 0)) CheckHwConsecutiveOutput(rates);
         m_statistics.ReportQualityStreak(m_input_fps, m_top_stream.Get().frame_rate);
         if (rates.minute) {
             KivLogThis(2, "CKivVideoSourceChannel::OnTimer, [bps]instant_bps=", rates.bit_rate,

@@ -9,14 +9,14 @@
 namespace torva {
 
 KivCodecChoice CSendEncoder::DecideCodecXWareType(bool log) const {
-    const bool can_use_av1 = m_source.enable_av1 && m_source.will_send_av1 && m_source.av1_subscribed;
+    const bool can_use_av1 = m_source.enable_av1 && m_source.will_send_av1 && m_source.IsAV1Subscribed();
     const bool hardware = m_source.hardware;
     const uint32_t content = m_source.content_type;
     if (log) {
         KivLogThis(2, "CKivVideoSourceChannel::DecideCodecXWareType begin, IsShare = ", m_source.IsSharing(),
                    ", IsVideo = ", m_source.IsCamera(), ", bEnableAV1= ", m_source.enable_av1.load(),
                    ", bWillSendAV1= ", m_source.will_send_av1.load(),
-                   ", bSubscribeAV1= ", m_source.av1_subscribed.load(), ", CanUseAV1= ", can_use_av1,
+                   ", bSubscribeAV1= ", m_source.IsAV1Subscribed(), ", CanUseAV1= ", can_use_av1,
                    ", bHW= ", hardware, ", ContentType= ", content);
     }
     KivCodecChoice choice;

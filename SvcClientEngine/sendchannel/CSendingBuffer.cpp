@@ -58,6 +58,11 @@ CSendingBuffer::Ratios CSendingBuffer::GetRatios() {
     return m_ratios;
 }
 
+void CSendingBuffer::ClearLevels() {
+    const std::lock_guard lock(m_mutex);
+    m_streams = {};
+}
+
 void CSendingBuffer::Clear() {
     const std::lock_guard lock(m_mutex);
     m_congested = false;

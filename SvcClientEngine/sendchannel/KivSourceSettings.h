@@ -35,7 +35,8 @@ struct KivSourceSettings {
     std::atomic<bool> enable_av1{false};
     std::atomic<bool> av1_vetoed{false};  // by the machine's performance
     std::atomic<bool> av1_share_vetoed{false};
-    std::atomic<bool> av1_subscribed{false};
+    std::atomic<bool> all_take_av1{false};  // of the receivers
+    std::atomic<bool> some_take_av1{false};
     std::atomic<bool> av1_missing{false};    // no encoder could be made since sending began
     std::atomic<bool> will_send_av1{false};  // the decision, but for the subscription
     std::atomic<bool> av1_rgb_wanted{false};
@@ -53,6 +54,8 @@ struct KivSourceSettings {
         const int32_t type = source_type;
         return type == KIV_SOURCE_SHARE || type == KIV_SOURCE_SHARE_HIGH_FPS;
     }
+    // For a camera every receiver must take it, of a shared screen's one is enough.
+    bool IsAV1Subscribed() const { return (IsCamera() && all_take_av1) || (IsSharing() && some_take_av1); }
 };
 
 }  // namespace torva

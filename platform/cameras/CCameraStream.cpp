@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "CameraScene.h"
+#include "KivFaults.h"
 #include "KoTime.h"
 #include "PictureKind.h"
 
@@ -79,6 +80,10 @@ CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pit
     length = room.size();
     if (GetPictureKind(m_picture.subtype) != PictureKind::kCompressed) {
         paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
+        if (KivTakeFault("CameraPicture") != 0) {  // half of it gets lost
+            length /= 2;
+            ClearRoom(room.subspan(length));
+        }
         return Outcome::kPicture;
     }
     ClearRoom(room);

@@ -51,6 +51,13 @@ HRESULT DxgiFactory::EnumAdapters1(UINT index, IDXGIAdapter1** adapter) {
     return ::Find(index, adapter);
 }
 
+// Keys reach no chain here, so there is nothing to switch off.
+HRESULT DxgiFactory::MakeWindowAssociation(HWND window, UINT) {
+    if (const uint32_t fault = KivTakeFault("IDXGIFactory::MakeWindowAssociation"))
+        return static_cast<HRESULT>(fault);
+    return IsWindow(window) ? S_OK : DXGI_ERROR_INVALID_CALL;
+}
+
 HRESULT DxgiFactory::CreateSwapChain(IUnknown* device, DXGI_SWAP_CHAIN_DESC* description,
                                      IDXGISwapChain** swap_chain) {
     const DXGI_MODE_DESC& mode = description->BufferDesc;

@@ -7,6 +7,7 @@ public:
     HRESULT GetParent(REFIID, void**) override { return E_NOINTERFACE; }
     HRESULT EnumAdapters(UINT index, IDXGIAdapter** adapter) override;
     HRESULT EnumAdapters1(UINT index, IDXGIAdapter1** adapter) override;
+    HRESULT MakeWindowAssociation(HWND window, UINT flags) override;
     HRESULT CreateSwapChain(IUnknown* device, DXGI_SWAP_CHAIN_DESC* description,
                             IDXGISwapChain** swap_chain) override;
     HRESULT CreateSwapChainForHwnd(IUnknown* device, HWND window, const DXGI_SWAP_CHAIN_DESC1* description,

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "CCameraStream.h"
 #include "KivFaults.h"
 #include "MediaFoundation.h"
 
@@ -17,7 +18,8 @@ UINT64 Rate(float rate) {
     return Pair(static_cast<UINT32>(std::lround(rate * 1000)), 1000);
 }
 
-KivPtr<IMFMediaType> MakeType(const KivTesting::CameraFormat& format, int32_t width, int32_t height) {
+KivPtr<IMFMediaType> MakeType(const CCamera& camera, const KivTesting::CameraFormat& format, int32_t width,
+                              int32_t height) {
     GUID subtype = MFVideoFormat_RGB24;
     if (format.subtype != 0) subtype.Data1 = format.subtype;
     auto type = KivAdopt<IMFMediaType>(new CMediaType);
@@ -27,6 +29,8 @@ KivPtr<IMFMediaType> MakeType(const KivTesting::CameraFormat& format, int32_t wi
     type->SetUINT64(MF_MT_FRAME_RATE, Rate(format.max_rate));
     type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MIN, Rate(format.min_rate));
     type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MAX, Rate(format.max_rate));
+    if (format.subtype == 0 && IsBottomUp(camera.GetDescription()))
+        type->SetUINT32(MF_MT_DEFAULT_STRIDE, 0 - GetCameraPitch(format.subtype, width));
     return type;
 }
 
@@ -109,12 +113,17 @@ private:
 
 }  // namespace
 
+bool IsBottomUp(const KivTesting::Camera& camera) {
+    using KivTesting::CameraBuffers;
+    return camera.buffers == CameraBuffers::kBottomUp || camera.buffers == CameraBuffers::kPlainBottomUp;
+}
+
 MediaTypes GetNativeMediaTypes(const CCamera& camera) {
     MediaTypes types;
     for (const KivTesting::CameraFormat& format : camera.GetDescription().formats) {
-        types.push_back(MakeType(format, format.width, format.height));
+        types.push_back(MakeType(camera, format, format.width, format.height));
         if (format.largest_width > format.width)
-            types.push_back(MakeType(format, format.largest_width, format.largest_height));
+            types.push_back(MakeType(camera, format, format.largest_width, format.largest_height));
     }
     return types;
 }

@@ -8,6 +8,7 @@
 
 using MediaTypes = std::vector<KivPtr<IMFMediaType>>;
 
+bool IsBottomUp(const KivTesting::Camera& camera);  // its RGB pictures
 // New ones each time: users change them.
 MediaTypes GetNativeMediaTypes(const CCamera& camera);
 

@@ -39,7 +39,7 @@ KivPtr<IMFMediaBuffer> MakeBuffer(std::vector<uint8_t> bytes, const Format& form
                                   KivTesting::CameraBuffers buffers) {
     using KivTesting::CameraBuffers;
     const PictureKind kind = GetPictureKind(format.subtype);
-    if (buffers == CameraBuffers::kPlain || kind == PictureKind::kCompressed)
+    if (buffers <= CameraBuffers::kPlainBottomUp || kind == PictureKind::kCompressed)
         return KivAdopt<IMFMediaBuffer>(new CPictureBuffer(std::move(bytes)));
     const CPictureRows::Shape shape{GetCameraPitch(format.subtype, format.width),
                                     static_cast<uint32_t>(std::abs(format.height)),
@@ -95,7 +95,7 @@ private:
     std::unique_ptr<CCameraStream> OpenStream() {
         const KivTesting::Camera& camera = m_source->GetCamera()->GetDescription();
         // The topmost row comes first, which the camera's own table tells by a negative height.
-        const bool flips = m_format.subtype == 0 && camera.buffers != KivTesting::CameraBuffers::kBottomUp;
+        const bool flips = m_format.subtype == 0 && !IsBottomUp(camera);
         return CCameraStream::Open(m_source->GetCamera(), m_format.subtype, m_format.width,
                                    flips ? -m_format.height : m_format.height, m_format.interval);
     }

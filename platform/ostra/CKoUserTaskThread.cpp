@@ -10,7 +10,7 @@ KivResult CKoUserTaskThread::OnThreadInit() {
 }
 
 KivResult CKoUserTaskThread::Stop() {
-    m_events.PostEvent(new CKoInvokeEvent([this] { SetStop(true); }));
+    if (IKoEvent* const stop = m_stop.release()) m_events.PostEvent(stop);
     m_events.Stop();
     return ZEL_S_OK;
 }

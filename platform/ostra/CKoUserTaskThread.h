@@ -16,4 +16,6 @@ public:
 private:
     CKoEventQueueUsingConditionVariable m_events;
     std::unique_ptr<CKoTimerQueueBase> m_timers;
+    // Made ahead, so that the end needs no memory.
+    std::unique_ptr<IKoEvent> m_stop{new CKoInvokeEvent([this] { SetStop(true); })};
 };

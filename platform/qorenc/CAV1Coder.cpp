@@ -11,6 +11,13 @@ namespace {
 constexpr int kMinQuantiser = 2;
 constexpr int kMaxQuantiser = 58;
 constexpr unsigned kCyclicRefresh = 3;
+constexpr unsigned kNoCostUpdates = 3;
+constexpr int kUpperLayerSpeed = 9;
+
+// A camera's tile has two rows at work at a time. Pages gain nothing by that.
+unsigned GetThreadCount(const CAV1Coder::Format& format) {
+    return format.tile_columns > 1 && !format.screen ? 4 : format.tile_columns;
+}
 
 }  // namespace
 
@@ -19,7 +26,7 @@ CAV1Coder::CAV1Coder(const Format& format, const Rate& rate, int speed)
     Check(aom_codec_enc_config_default(aom_codec_av1_cx(), &m_config, AOM_USAGE_REALTIME));
     m_config.g_w = format.width;
     m_config.g_h = format.height;
-    m_config.g_threads = format.threads;
+    m_config.g_threads = GetThreadCount(format);
     m_config.g_profile = format.rgb ? 1 : 0;
     m_config.g_timebase = {1, CPictureClock::kSecond};
     m_config.g_lag_in_frames = 0;
@@ -56,7 +63,13 @@ void CAV1Coder::SetUp() {
     Control(AV1E_SET_CDF_UPDATE_MODE, 1);
     Control(AV1E_SET_ENABLE_ORDER_HINT, 0);
     Control(AV1E_SET_ROW_MT, 1);
-    Control(AV1E_SET_TILE_COLUMNS, m_format.threads - 1);  // as a power of two
+    Control(AV1E_SET_TILE_COLUMNS, m_format.tile_columns - 1);  // as a power of two
+    if (!m_format.screen) {
+        // They take a sixth of a camera's time and gain less than 0.1 dB.
+        Control(AV1E_SET_COEFF_COST_UPD_FREQ, kNoCostUpdates);
+        Control(AV1E_SET_MODE_COST_UPD_FREQ, kNoCostUpdates);
+        Control(AV1E_SET_MV_COST_UPD_FREQ, kNoCostUpdates);
+    }
     if (m_format.rgb) {
         // By these, and not by the transfer function of sRGB, receivers know such streams.
         Control(AV1E_SET_COLOR_PRIMARIES, AOM_CICP_CP_BT_709);
@@ -105,6 +118,10 @@ void CAV1Coder::SetLayerRates() {
 
 // Every picture refers to the last one of the base layer, which alone is kept.
 void CAV1Coder::ChooseLayer(uint32_t temporal_id) {
+    if (!m_format.screen) {
+        // What a fast mode does to the colours of an upper picture is gone with the next.
+        Control(AOME_SET_CPUUSED, temporal_id > 0 ? std::max(m_speed, kUpperLayerSpeed) : m_speed);
+    }
     aom_svc_layer_id_t layer{0, static_cast<int>(temporal_id)};
     Control(AV1E_SET_SVC_LAYER_ID, &layer);
     aom_svc_ref_frame_config_t references{};

@@ -18,7 +18,7 @@ public:
         bool rgb;
         bool screen;
         uint32_t temporal_layers;  // 1 or 2
-        uint32_t threads;          // and tile columns, 1 or 2
+        uint32_t tile_columns;     // 1 or 2
         bool operator==(const Format&) const = default;
     };
     struct Rate {  // kbit/s
@@ -33,7 +33,7 @@ public:
 
     const Format& GetFormat() const { return m_format; }
     void SetRate(const Rate& rate);
-    void SetSpeed(int speed);  // from 6, thorough, to 10
+    void SetSpeed(int speed);  // from 6, thorough, to 10; a camera's upper layer is coded fast at any
 
     struct Coded {
         std::span<const uint8_t> bytes;  // a temporal unit, until the next call; empty: nothing was coded

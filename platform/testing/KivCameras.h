@@ -25,8 +25,8 @@ struct CameraPicture {
     uint32_t pitch;
 };
 
-// How Media Foundation hands out pictures. Bottom-up ones are of RGB alone.
-enum class CameraBuffers { kPlain, kTwoDimensional, kPadded, kBottomUp };
+// How Media Foundation hands out pictures. Bottom-up ones are of RGB alone; of plain ones the type tells it.
+enum class CameraBuffers { kPlain, kPlainBottomUp, kTwoDimensional, kPadded, kBottomUp };
 
 enum class CameraObedience { kTakes, kRefuses, kKeepsOwnSize };  // when asked for a format
 

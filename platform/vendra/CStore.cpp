@@ -83,7 +83,7 @@ void CStore::Add(std::shared_ptr<const Registration> registration, bool current)
 
 void CStore::Remove(const ZelConfigHelper* owner, const StoreKey* key) {
     std::vector<std::shared_ptr<const Registration>> ended;
-    std::deque<Event> dropped;
+    std::vector<Event> dropped;
     std::unique_lock lock(m_lock);
     const auto ends = [&](const auto& registration) {
         return registration->owner == owner && (!key || registration->key == *key);

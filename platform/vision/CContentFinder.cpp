@@ -1,6 +1,7 @@
 #include "CContentFinder.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <utility>
 
@@ -52,8 +53,8 @@ std::vector<Content> CContentFinder::Find(const Picture& picture, size_t most) {
 }
 
 void CContentFinder::TakePicture(const Picture& picture) {
-    m_now.swap(m_before);
-    if (picture.width != m_width || picture.height != m_height) m_before.clear();
+    if (!m_now.empty()) m_earlier.push_front({m_width, m_height, std::move(m_now)});
+    if (m_earlier.size() > kKept) m_earlier.pop_back();
     m_width = picture.width;
     m_height = picture.height;
     m_columns = (m_width + kSquare - 1) / kSquare;
@@ -62,6 +63,38 @@ void CContentFinder::TakePicture(const Picture& picture) {
     uint8_t* luma = m_now.data();
     for (int y = 0; y < m_height; ++y) {
         for (int x = 0; x < m_width; ++x) *luma++ = static_cast<uint8_t>(GetLuma(picture, x, y));
+    }
+    FindBefore();
+    FindGround();
+}
+
+// Several screens may be shared at once, and nobody says whose picture this is: the one that is most like it
+// was there before.
+void CContentFinder::FindBefore() {
+    constexpr size_t kStep = 61;
+    m_before = {};
+    int64_t least = INT64_MAX;
+    for (const Earlier& earlier : m_earlier) {
+        if (earlier.width != m_width || earlier.height != m_height) continue;
+        int64_t change = 0;
+        for (size_t i = 0; i < m_now.size(); i += kStep) change += std::abs(m_now[i] - earlier.luma[i]);
+        if (change >= least) continue;
+        least = change;
+        m_before = earlier.luma;
+    }
+}
+
+// A page's ground has one shade, give or take one.
+void CContentFinder::FindGround() {
+    std::array<size_t, 256 + 2> shades{};
+    for (const uint8_t shade : m_now) ++shades[shade + 1];
+    m_ground = -1;
+    size_t most = m_now.size() * 2 / 5;
+    for (int i = 0; i < 256; ++i) {
+        const size_t count = shades[i] + shades[i + 1] + shades[i + 2];
+        if (count <= most) continue;
+        most = count;
+        m_ground = i;
     }
 }
 
@@ -80,20 +113,24 @@ void CContentFinder::JudgeSquares() {
     }
 }
 
-// Letters have strokes in all directions, edges and bars in one.
+// Letters have strokes in all directions, edges and bars in one. Where a page scrolls, its ground shows between
+// them.
 uint8_t CContentFinder::JudgeSquare(const Box& pixels) const {
     constexpr int kLeast = 2, kLeastTogether = 10;
     const size_t first = size_t{1} * pixels.y * m_width + pixels.x;
-    int across = 0, down = 0, change = 0;
+    int across = 0, down = 0, change = 0, ground = 0;
     for (int y = 0; y < pixels.height; ++y) {
         const uint8_t* const now = &m_now[first + size_t{1} * y * m_width];
         across += CountTurns(now, 1, pixels.width);
+        for (int x = 0; x < pixels.width; ++x) ground += m_ground >= 0 && std::abs(now[x] - m_ground) <= 1;
         if (m_before.empty()) continue;
         const uint8_t* const before = &m_before[first + size_t{1} * y * m_width];
         for (int x = 0; x < pixels.width; ++x) change += std::abs(now[x] - before[x]);
     }
     for (int x = 0; x < pixels.width; ++x) down += CountTurns(&m_now[first + x], m_width, pixels.height);
-    const bool moves = change * 2 > pixels.width * pixels.height * 3;
+    const int area = pixels.width * pixels.height;
+    const bool moves = change * 2 > area * 3;
+    if (moves && ground * 4 >= area) return kMovingText;
     if (std::min(across, down) >= kLeast && across + down >= kLeastTogether) return moves ? kMovingText : kText;
     return moves ? kMoves : std::min(across, down) > 0 ? kTrace : kStill;
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <deque>
+#include <span>
+
 #include "Vision.h"
 
 namespace vision {
@@ -16,8 +19,16 @@ public:
     std::vector<Content> Find(const Picture& picture, size_t most);
 
 private:
+    static constexpr size_t kKept = 4;
+    struct Earlier {
+        int width, height;
+        std::vector<uint8_t> luma;
+    };
+
     // Finds what each square of the picture shows. From there on boxes are in squares.
     void TakePicture(const Picture& picture);
+    void FindBefore();
+    void FindGround();
     void JudgeSquares();
     uint8_t JudgeSquare(const Box& pixels) const;
     std::vector<Box> FindFilms();
@@ -27,7 +38,10 @@ private:
     const uint8_t& At(int column, int row) const { return m_squares[row * m_columns + column]; }
 
     int m_width = 0, m_height = 0;
-    std::vector<uint8_t> m_now, m_before;  // luma
+    int m_ground = -1;                  // the luma of two fifths of the picture; negative: there is none
+    std::vector<uint8_t> m_now;         // luma
+    std::deque<Earlier> m_earlier;      // the last pictures, the newest first
+    std::span<const uint8_t> m_before;  // one of them
     int m_columns = 0, m_rows = 0;
     std::vector<uint8_t> m_squares;  // what each shows
 };

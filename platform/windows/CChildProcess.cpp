@@ -9,6 +9,7 @@
 #include <climits>
 #include <csignal>
 #include <future>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -28,11 +29,16 @@ std::shared_ptr<CChildProcess> CChildProcess::Start(const Texts& arguments, cons
     std::promise<int> started;
     std::future<int> result = started.get_future();
     // The system ends a child with the thread that made it, so each has one that stays until then.
-    std::thread([child, &arguments, &environment, started = std::move(started)]() mutable {
-        const int error = child->Run(arguments, environment);
-        started.set_value(error);
-        if (error == 0) child->WaitForEnd();
-    }).detach();
+    try {
+        std::thread([child, &arguments, &environment, started = std::move(started)]() mutable {
+            const int error = child->Run(arguments, environment);
+            started.set_value(error);
+            if (error == 0) child->WaitForEnd();
+        }).detach();
+    } catch (const std::system_error&) {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return nullptr;
+    }
     const int error = result.get();
     if (error == 0) return child;
     SetLastError(error == ENOENT ? ERROR_FILE_NOT_FOUND : ERROR_ACCESS_DENIED);

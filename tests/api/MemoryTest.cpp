@@ -101,5 +101,54 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
     EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, &cameras), ZEL_E_PLATFORM);
 }
 
+class Window final : public CPnUnknown<IKivVideoDeliverer> {
+public:
+    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(IKivVideoSample*) override { return ZEL_S_OK; }
+};
+
+// Neither do calls to channels throw, and their ends need no memory.
+TEST(Memory, ChannelsAnswerWhenItIsShort) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(-1);
+    KivPtr<IKivEngine> engine;
+    ASSERT_EQ(TorvaKivCreateEngine(engine.Out()), ZEL_S_OK);
+    const KivPtr<Window> window(new Window);
+    DirectLink link;
+
+    // Each step with another allocation that fails, until there is none left.
+    const auto run = [](const char* step, const std::function<void()>& call,
+                        const std::function<void()>& prepare) {
+        int successes = 0;
+        do {
+            prepare();
+            const FailingAllocation allocation(successes);
+            ASSERT_NO_THROW(call()) << step << ", allocation " << successes;
+            ++successes;
+        } while (FailingAllocation::Failed());
+    };
+    KivPtr<IKivVideoSourceChannel> source;
+    const auto begin_sending = [&] {
+        engine->CreateVideoSourceChannel(1, 0, KIV_SOURCE_VIDEO, nullptr, source.Out());
+    };
+    const auto send = [&] { StartSending(*source, link); };
+    const auto end_sending = [&] { source.Reset(); };
+    run("send", send, begin_sending);
+    run("end sending", end_sending, [&] { begin_sending(), send(); });
+
+    KivPtr<IKivVideoListenChannel> listener;
+    const auto begin_listening = [&] {
+        engine->CreateVideoListenChannel(2, 1, zel::ZelI420, KIV_CODEC_H264, 0, nullptr, listener.Out());
+    };
+    const auto show = [&] { listener->AppendVideoDeliverer(window.Get()); };
+    const auto hide = [&] { listener->RemoveVideoDeliverer(window.Get()); };
+    const auto start = [&] { listener->Start(); };
+    const auto end_listening = [&] { listener.Reset(); };
+    run("show", show, begin_listening);
+    run("hide", hide, [&] { begin_listening(), show(); });
+    run("start", start, begin_listening);
+    run("end listening", end_listening, [&] { begin_listening(), show(), start(); });
+}
+
 }  // namespace
 }  // namespace kivtest

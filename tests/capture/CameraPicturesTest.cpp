@@ -26,6 +26,7 @@ void ExpectPictures(const std::string& subtype, int32_t width, bool own_buffers,
     const KivPtr<Consumer> consumer(new Consumer);
     engine->AppendVideoDeliverer(consumer.Get());
     ASSERT_EQ(engine->Start(false), ZEL_E_PLATFORM);
+    KivTesting::FailNext("CameraPicture", 1);  // arrives cut short, and is left out
     KivTesting::AdvanceTime(500'000);
     KivVideoFormat told;
     EXPECT_EQ(engine->GetOutputVideoFormat(&told), ZEL_S_OK);

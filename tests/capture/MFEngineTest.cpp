@@ -94,7 +94,7 @@ TEST_F(MFEngineTest, ASecondEngineWaitsItsTurn) {
 // Switched off while the camera was being opened, and on again by another thread.
 TEST_F(MFEngineTest, AStoppedStartDoesntHoldTheCamera) {
     struct Grabber final : torva::IKivMFVideoSampleGrabber {
-        void SetAcceptedMediaType(uint32_t, uint32_t, const GUID&) override {}
+        void SetAcceptedMediaType(const torva::KivMFMediaType&) override {}
         void OnReadDone(HRESULT) override {}
         void Transform(const torva::KivMFPicture&) override {}
         void OnReadLost(HRESULT) override {}

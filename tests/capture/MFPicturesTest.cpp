@@ -22,13 +22,15 @@ void ExpectPictures(const std::string& subtype, int32_t width, CameraBuffers buf
     const KivPtr<Consumer> consumer(new Consumer);
     engine->AppendVideoDeliverer(consumer.Get());
     ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    if (buffers == CameraBuffers::kPlain) KivTesting::FailNext("CameraPicture", 1);  // left out
     KivTesting::AdvanceTime(500'000);
     engine->Stop();
 
     // RGB comes with its first row first, unless the buffers have it last.
-    const uint32_t type = letters != 0                          ? Painter::GetType(letters)
-                          : buffers == CameraBuffers::kBottomUp ? zel::ZelBGR24Flip
-                                                                : zel::ZelBGR24;
+    const bool bottom_up = buffers == CameraBuffers::kBottomUp || buffers == CameraBuffers::kPlainBottomUp;
+    const uint32_t type = letters != 0 ? Painter::GetType(letters)
+                          : bottom_up  ? zel::ZelBGR24Flip
+                                       : zel::ZelBGR24;
     const auto pictures = consumer->Take();
     EXPECT_GE(pictures.size(), 12u);
     size_t next = 0;
@@ -46,8 +48,9 @@ void ExpectPictures(const std::string& subtype, int32_t width, CameraBuffers buf
 TEST(MFPicturesTest, ReachConsumersAsTheyWere) {
     for (const char* subtype : {"RGB", "I420", "YV12", "NV12", "YUY2", "UYVY"}) {
         for (const int32_t width : {1366, 90}) {
-            for (const auto buffers : {CameraBuffers::kPlain, CameraBuffers::kTwoDimensional,
-                                       CameraBuffers::kPadded, CameraBuffers::kBottomUp}) {
+            for (const auto buffers :
+                 {CameraBuffers::kPlain, CameraBuffers::kPlainBottomUp, CameraBuffers::kTwoDimensional,
+                  CameraBuffers::kPadded, CameraBuffers::kBottomUp}) {
                 SCOPED_TRACE(testing::Message()
                              << subtype << ", " << width << " wide, buffers " << static_cast<int>(buffers));
                 ExpectPictures(subtype, width, buffers);

@@ -202,8 +202,9 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
     constexpr AomStream kSmall{.width = 64, .height = 64};
     for (AomStream stream : {AomStream{.layout = AomLayout::k422}, AomStream{.layout = AomLayout::k444},
                              AomStream{.bits = 10}, AomStream{.layout = AomLayout::kRgb, .bits = 10},
-                             AomStream{.layout = AomLayout::kGrey, .bits = 12}}) {
-        stream.width = stream.height = 64;
+                             AomStream{.layout = AomLayout::kGrey, .bits = 12}, AomStream{.width = 8256}}) {
+        if (stream.width <= 8192) stream.width = 64;
+        stream.height = 64;
         SCOPED_TRACE(testing::Message() << static_cast<int>(stream.layout) << " " << stream.bits);
         AomEncoder refused(stream), sound(kSmall);
         const int before = owner.count;
@@ -212,6 +213,20 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
         EXPECT_EQ(Decode(*decoder, sound.Encode(0)), ZEL_S_OK);
         EXPECT_EQ(owner.count, before + 1);
     }
+}
+
+// Three bytes show an old picture again.
+TEST_F(AV1Decoder, TakesFewPicturesFromOneUnit) {
+    AV1Owner owner;
+    const auto decoder = MakeAV1Decoder(owner);
+    AomEncoder encoder({.width = 64, .height = 64});
+    ASSERT_EQ(Decode(*decoder, encoder.Encode(0)), ZEL_S_OK);
+    Bytes unit;
+    for (int i = 0; i < 100; ++i) unit.insert(unit.end(), {0x1A, 0x01, 0x88});
+    EXPECT_EQ(Decode(*decoder, {unit}), ZEL_E_FAIL);
+    EXPECT_EQ(owner.count, 5);
+    EXPECT_EQ(Decode(*decoder, encoder.Encode(1, true)), ZEL_S_OK);
+    EXPECT_EQ(owner.count, 6);
 }
 
 TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {

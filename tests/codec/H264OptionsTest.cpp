@@ -77,8 +77,8 @@ TEST_F(H264Options, ReachTheCodec) {
     const auto source = [](int32_t type) { return ToBytes(KivSourceInfo{type, 1280, 720, 30}); };
     const CodecRect people[] = {{100, 50, 200, 100}, {120, 60, 40, 40}};
     const CodecImmersivePosition place{1, 2, 3, 4, 5, 6, 7};
-    const uint8_t mask_data = 99;
-    const CodecImmersiveMask mask{8, 9, &mask_data, 10, 11, 12, 13, {}};
+    const uint8_t mask_data[10]{99};
+    const CodecImmersiveMask mask{8, 9, mask_data, 10, 11, 12, 13, {}};
     const Case cases[] = {
         {ENCODER_CONFIG_REALTIME_APP, ToBytes(1u), "640x360 ", nothing},
         {ENCODER_CONFIG_DELIVERY_FLAG, {1}, "dropped(1 0 0) 640x360 ", nothing},

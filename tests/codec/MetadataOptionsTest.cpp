@@ -20,24 +20,21 @@ TEST_F(MetadataOptions, GoOutWithTheNextPicture) {
     const uint32_t masks = 1;
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_OVERLAP_POS, &position), ZEL_E_FAIL);
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &masks), ZEL_E_FAIL);  // yet it is kept
-    // Regions wait for the first picture.
+    // Regions and masks wait for the first picture.
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_META_INFO, &regions), ZEL_S_OK);
-    Run(*encoder, 2);
-    EXPECT_EQ(units.size(), 1u);
-
-    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_OVERLAP_POS, &position), ZEL_S_OK);
-    Run(*encoder, 2);
-    ASSERT_EQ(units.size(), 2u);
-    EXPECT_EQ(units[1], kPositionUnit);
-
     const CodecImmersivePosition place{0, 100, 50, 320, 180, 1920, 1080};
     const Bytes mask_bytes(400, 0xAB);
     const CodecImmersiveMask mask{0, 0, mask_bytes.data(), 400, 160, 90, 0, {}};
     const CodecImmersiveRecord record{19, &place, &mask};
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record), ZEL_S_OK);
-    Run(*encoder, 1);
-    ASSERT_EQ(units.size(), 3u);
-    EXPECT_GT(units[2].size(), 400u);
+    Run(*encoder, 2);
+    ASSERT_EQ(units.size(), 1u);
+    EXPECT_GT(units[0].size(), 400u);
+
+    EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_OVERLAP_POS, &position), ZEL_S_OK);
+    Run(*encoder, 2);
+    ASSERT_EQ(units.size(), 2u);
+    EXPECT_EQ(units[1], kPositionUnit);
 }
 
 TEST_F(MetadataOptions, AreMadeForHardwareEncodersToo) {

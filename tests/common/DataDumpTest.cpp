@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "CKivDataDumpManager.h"
+#include "CKivDumpStream.h"
 #include "KivTesting.h"
 
 using namespace torva;
@@ -72,6 +72,28 @@ TEST_F(DataDump, NamesTellTheKindOfStream) {
         EXPECT_EQ(Read(std::string(kind) + "Encode2RTP_layer0_dump.data"), "");
         EXPECT_EQ(Read(std::string(kind) + "Encode2RTP_layer0_dump.info"), "");
     }
+}
+
+TEST_F(DataDump, StreamsOfOneNameLeaveEachOtherAlone) {
+    std::unique_ptr<CKivDataDumpFile> first, second;
+    ASSERT_EQ(Manager::OpenDataDumpFile("stream", &first), ZEL_S_OK);
+    ASSERT_EQ(Manager::OpenDataDumpFile("stream", &second), ZEL_S_OK);
+    Manager::WriteDataDump(first.get(), Bytes("ab"), 2);
+    Manager::WriteDataDump(second.get(), Bytes("c"), 1);
+    EXPECT_EQ(Read("stream_dump.data"), "ab");
+}
+
+// Names tell the size of the pictures.
+TEST_F(DataDump, AStreamGoesOnInTheFileOfTheNewName) {
+    Manager::SetDataDumpFlag(KIV_DUMP_DECODED);
+    CKivDumpStream stream(KIV_DUMP_DECODED, {});
+    ASSERT_TRUE(stream.IsWanted());
+    for (const char* name : {"64x36", "64x36", "32x18"}) {
+        Manager::WriteDataDump(stream.Open(name), Bytes(name), 1);
+        stream.EndPicture();
+    }
+    EXPECT_EQ(Read("64x36_dump.data"), "66");
+    EXPECT_EQ(Read("32x18_dump.data"), "3");
 }
 
 TEST_F(DataDump, AMissingFolderIsLoggedNowAndThen) {

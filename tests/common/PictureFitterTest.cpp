@@ -2,6 +2,7 @@
 
 #include "CKivPictureFitter.h"
 #include "ColorPicture.h"
+#include "KivSideData.h"
 #include "KivTesting.h"
 #include "KivVideoProcess.h"
 
@@ -123,7 +124,16 @@ TEST_F(PictureFitter, ScalesIntoAPlaceBetweenBars) {
     barred->GetRectListA(people, &count, &tag);
     EXPECT_EQ(people[0], (KivRect{6, 7, 6, 2}));
     EXPECT_EQ(people[1], (KivRect{0, 4, 4, 3}));
-    EXPECT_FALSE(barred->GetMask(nullptr, nullptr));
+    uint32_t width = 0, height = 0;
+    const uint8_t* mask = barred->GetMask(&width, &height);
+    ASSERT_TRUE(mask && width == 3 && height == 2);
+    EXPECT_EQ(std::vector(mask, mask + 6), (std::vector<uint8_t>{1, 2, 3, 4, 5, 6}));
+
+    // Cut and low
+    const KivRect twice_as_wide{0, 10, 48, 10};
+    KivCopySideData(source.Get(), barred.Get(), &twice_as_wide);
+    mask = barred->GetMask(&width, &height);
+    EXPECT_EQ(std::vector(mask, mask + 6), (std::vector<uint8_t>{0, 0, 0, 4, 4, 5}));
 }
 
 TEST_F(PictureFitter, LeavesRoomForWholeBlocks) {

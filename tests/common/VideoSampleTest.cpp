@@ -112,6 +112,12 @@ TEST_F(VideoSample, FormatMustFitBehindTheData) {
     sample->RestoreOriginalLayout();
     EXPECT_EQ(Read(sample, &IKivVideoSample::GetVideoFormat).width, 16u);
     EXPECT_EQ(Read(sample, &IKivVideoSample::GetDataPointer), data + 16);
+    format_ex = {.format = cropped};
+    EXPECT_EQ(sample->SetVideoFormatEx(&format_ex), ZEL_S_OK);
+    sample->RestoreOriginalLayout();
+    EXPECT_EQ(Read(sample, &IKivVideoSample::GetVideoFormat).width, 16u);
+    EXPECT_EQ(Read(sample, &IKivVideoSample::GetPlanePointer, 2), data + 16 + 160);
+    EXPECT_EQ(Read(sample, &IKivVideoSample::GetPlaneStride, 2), 8u);
 
     const KivVideoFormat huge{.video_type = zel::ZelRGBA32, .width = 1u << 31, .height = 1u << 31};
     EXPECT_EQ(Get(100)->SetVideoFormat(&huge), ZEL_E_INVALIDARG);

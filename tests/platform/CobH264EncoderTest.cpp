@@ -6,6 +6,7 @@
 #include "CobH264Session.h"
 #include "H264Units.h"
 #include "KivTesting.h"
+#include "TextPage.h"
 
 namespace {
 
@@ -218,6 +219,21 @@ TEST_F(CobH264EncoderTest, StillPicturesGetSharperWithinTheTarget) {
     EXPECT_LT(bytes * 8 / 4, 220000u);
     // When it moves again the target holds too.
     EXPECT_LT(encoder.Encode(MakePicture(kWidth, kHeight, 5), GetTime(120)).GetLayer(0).size() * 8, 100000u);
+}
+
+// At rest a page comes once a second, so the first picture of the next one counts.
+TEST_F(CobH264EncoderTest, TurnedPagesAreSharpAtOnce) {
+    constexpr int kRate = 1000000;
+    CodecEncodeParam param = MakeParam(640, 360, 1, 1, kRate);
+    param.rc_mode = CODEC_RC_SCREEN;
+    Encoder encoder(m_library, param);
+    Judge judge;
+    for (int second = 0; second < 12; ++second) {
+        const Picture page = MakePage(640, 360, second / 4);
+        const Bytes coded = encoder.Encode(page, second * 1000).GetLayer(0);
+        EXPECT_GT(GetLumaPsnr(*judge.Decode(coded), page), second < 4 ? 0 : 35) << second;
+        EXPECT_LT(coded.size() * 8, size_t{kRate} * 3 / 2) << second;
+    }
 }
 
 TEST_F(CobH264EncoderTest, SkipsPicturesOnlyWhenItMay) {

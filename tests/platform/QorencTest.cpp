@@ -132,6 +132,53 @@ TEST_F(QorencTest, KeepsTheColoursOfRgb) {
     EXPECT_EQ(header.color_range, 1);
 }
 
+// Something red moves slowly before a ground as bright as it is.
+Picture MakeRedBody(int time) {
+    Picture picture(640, 360);
+    std::fill_n(picture.Plane(0), 640 * 360, uint8_t{90});
+    std::fill_n(picture.Plane(1), 320 * 360, uint8_t{128});
+    for (int y = 60; y < 120; ++y) {
+        for (int x = 0; x < 200; ++x) {
+            const double left = 50 + 0.2 * time + y / 6.0;
+            const double share = std::clamp(std::min(x - left, left + 100 - x), 0.0, 1.0);
+            picture.Plane(2)[y * 320 + x] = static_cast<uint8_t>(128 + 60 * share);
+        }
+    }
+    return AddNoise(std::move(picture), 1, time);
+}
+
+// The largest that a block's mean of red is off.
+double GetRedError(Picture& a, Picture& b) {
+    constexpr int kBlock = 8;
+    std::vector<int> sums(a.width / 2 / kBlock + 1);
+    int worst = 0;
+    for (int y = 0; y < a.height / 2; ++y) {
+        if (y % kBlock == 0) std::ranges::fill(sums, 0);
+        for (int x = 0; x < a.width / 2; ++x) {
+            const int at = y * a.width / 2 + x;
+            sums[x / kBlock] += a.Plane(2)[at] - b.Plane(2)[at];
+        }
+        if (y % kBlock < kBlock - 1) continue;
+        for (int sum : sums) worst = std::max(worst, std::abs(sum));
+    }
+    return static_cast<double>(worst) / (kBlock * kBlock);
+}
+
+TEST_F(QorencTest, LeavesNoColoursBehind) {
+    QorencEncoder encoder(m_library);
+    encoder.params.speed_setting = 5;
+    AV1Judge judge;
+    for (int time = 0; time < 40; ++time) {
+        Picture picture = MakeRedBody(time);
+        auto shown = judge.Decode(encoder.Encode(picture, TimeOf(time)).GetBytes());
+        ASSERT_TRUE(shown);
+        // A picture of the upper layer is shown once, one of the base layer is what all others are made of.
+        if (time % 2 == 0) {
+            EXPECT_LT(GetRedError(*shown, picture), 4) << time;
+        }
+    }
+}
+
 TEST_F(QorencTest, TheBaseLayerDecodesAlone) {
     QorencEncoder encoder(m_library);
     AV1Judge all;

@@ -284,6 +284,10 @@ TEST_F(FaceFinderTest, GivesThePicturesBetweenTheLastFaces) {
     EXPECT_EQ(Detect(), Faces{face});
     Wait(1);
     EXPECT_TRUE(Detect().empty());
+
+    m_model->Tell({face});
+    Wait(5001);
+    EXPECT_EQ(ToVector(m_finder.DetectFace(GetSample(zel::ZelNV12, 1280, 720).Get())), Faces{face});
 }
 
 // What the pictures say about people is told to viewers.

@@ -413,6 +413,8 @@ TEST_F(OptionsTest, ADetachedPipelineDropsTheOldestPictures) {
     {
         const std::lock_guard guard(stop);
         for (uint32_t time = 1000; time < 1900; time += 100) {
+            // The last one stays behind those that wait.
+            if (time == 1800) Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_DETACH, 0);
             m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48, time).Get());
             while (!entered) std::this_thread::yield();
         }

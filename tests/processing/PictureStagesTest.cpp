@@ -77,7 +77,8 @@ TEST_F(PictureStages, WatchTheSceneOnlyForOthers) {
     EXPECT_EQ(Run({}), "");
     EXPECT_EQ(Run({.detect_scene_change = true}), "");
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(Run({.detect_scene_change = true, .boosting_mode = 2}), "22 process");
+        EXPECT_EQ(Run({.detect_scene_change = true, .boosting_mode = 2}),
+                  "22 set46=50,22 set47=50,22 set48=50,22 process");
         EXPECT_EQ(Run({.denoise = true}), "2 process,2 get5");
     }
     Run({.detect_scene_change = true, .boosting_mode = 1});
@@ -106,14 +107,13 @@ TEST_F(PictureStages, LeaveOtherTypesAlone) {
 TEST_F(PictureStages, AdjustLightAsSet) {
     KivStageSettings settings{.brightness = 40, .contrast = 60, .saturation = 70};
     const std::string fixed = "22 set46=50,22 set47=65,22 set48=50,22 process";
+    const std::string manual = "22 set46=40,22 set47=60,22 set48=70,22 process";
     const struct {
         uint32_t mode;
         bool adjust_contrast;
         std::string calls;
-    } cases[] = {{0, false, ""},           {0, true, fixed},
-                 {3, false, ""},           {3, true, fixed},
-                 {1, false, "3 process"},  {1, true, "3 process"},
-                 {2, false, "22 process"}, {2, true, "22 set46=40,22 set47=60,22 set48=70,22 process"}};
+    } cases[] = {{0, false, ""},          {0, true, fixed},       {3, false, ""},     {3, true, fixed},
+                 {1, false, "3 process"}, {1, true, "3 process"}, {2, false, manual}, {2, true, manual}};
     for (const auto& [mode, adjust_contrast, calls] : cases) {
         settings.boosting_mode = mode;
         settings.adjust_contrast = adjust_contrast;

@@ -153,6 +153,25 @@ TEST_P(AV1LossyCall, RecoversFromLosses) {
     }
 }
 
+// The decoder would go on from the old page, and what rests isn't coded again.
+TEST_F(AV1Call, ShowsANewPageWhoseFirstPictureWasLost) {
+    const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE, 640, 360);
+    int page = 1;
+    call->draw = [&](int) { return MakePage(640, 360, page); };
+    call->Run(90);
+    page = 2;
+    std::optional<uint32_t> lost;
+    call->loses = [&](const KivEncodedUnit& unit) {
+        if (!lost) lost = unit.time_stamp;
+        return unit.time_stamp == lost;
+    };
+    call->Run(30);
+    call->Look();
+    call->Run(30);
+    const std::vector<int> seen = call->Look();
+    EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
+}
+
 // The first page takes as many bits as some seconds are worth, and yet no picture is left out.
 TEST_F(AV1Call, ShowsEachLetterThatIsTyped) {
     const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE, 640, 360);

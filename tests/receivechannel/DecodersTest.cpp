@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 
 #include "CDelivererMgr.h"
 #include "CKivDataDumpManager.h"
@@ -152,26 +153,39 @@ TEST(Decoders, ThatDoNotExistAreSeldomAskedFor) {
     EXPECT_LE(answered, 4);
 }
 
+// And of a loss, by asking for a key frame.
 TEST(Decoders, ThatOnlyParseTellTheHostOfEachUnit) {
     const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
     EncoderOwner owner;
     const KivPtr<IKivEncoder> encoder = MakeEncoder(MakeRecord({{320, 180, 300000}}), owner);
-    encoder->EncodeFrame(MakeSample(*MakeAllocator(), MakePicture(320, 180, 1), 100).Get());
-    const Bytes& picture = owner.streams[0].at(0).bytes;
-
+    const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
     ListenRecorder heard;
     const KivPtr<CKivVideoListenChannel> channel(new CKivVideoListenChannel(1, MakeAllocator()));
     ASSERT_EQ(channel->Initialize(kKivParseOnly, KIV_CODEC_H264, 0), ZEL_S_OK);
     channel->SetNotifySink(&heard);
     channel->Start();
-    KivEncodedUnit unit{};
-    unit.codec = KIV_RTP_H264;
-    unit.data = picture.data() + 4;
-    unit.length = static_cast<uint32_t>(picture.size() - 4);
-    unit.end_of_frame = 1;
-    const uint16_t number = 1;
-    EXPECT_EQ(channel->OnRecvMediaData(&unit, &number), ZEL_S_OK);
-    EXPECT_GE(heard.Count("unit"), 3);  // parameter sets and slices
+    for (uint16_t i = 0; i < 60; ++i) {
+        encoder->EncodeFrame(MakeSample(*pool, MakePicture(320, 180, i), 100 + i * 33).Get());
+        const Bytes& picture = owner.streams[0].back().bytes;
+        KivEncodedUnit unit{};
+        unit.codec = KIV_RTP_H264;
+        unit.rtp_time_stamp = i * 3000;
+        unit.data = picture.data() + 4;
+        unit.length = static_cast<uint32_t>(picture.size() - 4);
+        unit.end_of_frame = 1;
+        if (i != 20) {
+            EXPECT_EQ(channel->OnRecvMediaData(&unit, &i), ZEL_S_OK);
+        }
+        KivTesting::AdvanceTime(33000);
+        if (i == 0) {
+            EXPECT_GE(heard.Count("unit"), 3);  // parameter sets and slices
+        }
+        if (i == 19) {
+            EXPECT_EQ(heard.Count("key"), 0);
+        }
+    }
+    EXPECT_GT(heard.Count("key"), 0);
 }
 
 TEST(Decoders, DumpWhatGoesInAndOut) {
@@ -200,6 +214,8 @@ TEST(Decoders, DumpWhatGoesInAndOut) {
         sizes[name] = entry.file_size();
     }
     EXPECT_GT(sizes["NALToListenchannel_dump.data"], 10000u);
+    std::ifstream received(folder / "NALToListenchannel_dump.data", std::ios::binary);
+    for (const int byte : {0, 0, 0, 1}) EXPECT_EQ(received.get(), byte);
     EXPECT_GT(sizes["NALToDecoder_dump.data"], 10000u);
     EXPECT_EQ(sizes["rawAfterDecodeToRender_dump.data"], 100u * 320 * 180 * 3 / 2);
     EXPECT_EQ(sizes["AfterDecodeVideoROI_320x180_dump.data"], 100u * 320 * 180);

@@ -54,8 +54,6 @@ TEST_P(MetadataTest, ReachesThePictureThatItWasSentWith) {
     }
     ASSERT_GT(call.shown->pictures.size(), 40u);
     EXPECT_EQ(call.sender.rtp.codecs[1], uint32_t{av1 ? KIV_RTP_H264 : KIV_RTP_AV1});
-    // The encoder takes a cut-out only once it runs. At the change of the codec the one before stays.
-    call.shown->pictures.erase(call.shown->pictures.begin());
     for (const PictureRecorder::Shown& shown : call.shown->pictures) {
         EXPECT_EQ(shown.position.x, 100);
         EXPECT_EQ(shown.position.reference_width, 1920);
@@ -125,8 +123,11 @@ INSTANTIATE_TEST_SUITE_P(ThreadModesAndCodecs, MetadataTest,
 // A cut-out alone, and what newer senders may tell, leave the place and its cut-out as they are.
 TEST(Metadata, OnlyPlacesMoveTheCameraPicture) {
     const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
     const FedStream stream(160, 90, 6);
     const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    ListenRecorder heard;
+    channel->SetNotifySink(&heard);
     const KivPtr<PictureRecorder> shown(new PictureRecorder);
     channel->AppendVideoDeliverer(shown.Get());
     ASSERT_EQ(channel->Start(), ZEL_S_OK);
@@ -156,6 +157,8 @@ TEST(Metadata, OnlyPlacesMoveTheCameraPicture) {
         EXPECT_EQ(shown->pictures.back().position.ismask, step.ismask) << step.kind;
         time += 33;
     }
+    KivTesting::AdvanceTime(600000);
+    EXPECT_EQ(heard.Count("position -1 0"), 1) << "the sender has ended it";
 }
 
 // Senders tell who is in the picture when that changes, and once that nobody is left.

@@ -91,6 +91,19 @@ TEST_F(NoticeTest, ARequestTellsOfANewSsrc) {
     EXPECT_EQ(m_heard.requests[0], std::pair(9u, 1u));
 }
 
+// The decoder finds the loss, and shows the picture all the same. Meanwhile the host asks.
+TEST_F(NoticeTest, ARequestTellsWhenTheLossWas) {
+    const FedStream stream(160, 90, 9);
+    std::vector<uint32_t> asked;
+    m_heard.on_key_frame = [&](uint32_t time_stamp) { asked.push_back(time_stamp / 90); };
+    const KivPtr<PictureRecorder> slow(new PictureRecorder);
+    slow->on_picture = [](IKivVideoSample*) { KivTesting::AdvanceTime(60000); };
+    m_channel->AppendVideoDeliverer(slow.Get());
+    for (const uint16_t number : {0, 1, 2, 3, 5, 6, 7, 8})
+        stream.Feed(*m_channel, number, 100 + number * 33, number);
+    EXPECT_EQ(asked, std::vector<uint32_t>{100 + 8 * 33});
+}
+
 // Its first unit is here, and others are on their way.
 TEST_F(NoticeTest, AKeyFrameThatArrivesIsNotAskedFor) {
     for (int i = 0; i < 2; ++i) Feed({0, 0, 0, 1, 0x41, 0x9A, 0x02});

@@ -10,14 +10,13 @@ protected:
     const HardwareMachine m_machine{GetParam()};
 };
 
-// The largest stream comes from the graphics adapter until that fails. Its receivers miss a second at most and
-// go on with a key picture; the others notice nothing.
+// The largest stream comes from the graphics adapter until that fails, also when nobody looked at first. Its
+// receivers miss a second at most and go on with a key picture; the others notice nothing.
 TEST_P(HardwareCall, GoesOnInSoftwareWhenTheAdapterIsLost) {
     constexpr uint32_t kPeriod = 33;
     uint64_t now = 50000;
     KivTesting::SetTime(now * 1000);
     SendCall call;
-    ASSERT_EQ(SetViewers(*call.channel, {{7, 640, 360, 900000}, {8, 320, 180, 300000}}), ZEL_S_OK);
     const uint32_t on = 1;
     call.channel->SetParams(KIV_HARDWARE_ACCELERATOR, &on, nullptr, 0);
     ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
@@ -27,15 +26,20 @@ TEST_P(HardwareCall, GoesOnInSoftwareWhenTheAdapterIsLost) {
         return answer;
     };
     Picture picture = MakePicture(640, 360, 0);
+    const auto deliver = [&](int number) {
+        DrawNumber(picture, number);
+        call.Deliver(picture, now);
+        now += kPeriod;
+        KivTesting::AdvanceTime(kPeriod * 1000);
+    };
+    for (int i = 0; i < 90; ++i) deliver(0);
+    ASSERT_EQ(SetViewers(*call.channel, {{7, 640, 360, 900000}, {8, 320, 180, 300000}}), ZEL_S_OK);
     for (int i = 0; i < 80; ++i) {
         if (i == 25) {
             EXPECT_EQ(is_hardware(), 1u);
             KivTesting::FailNext(GetParam().device_call, GetParam().device_lost);
         }
-        DrawNumber(picture, i);
-        call.Deliver(picture, now);
-        now += kPeriod;
-        KivTesting::AdvanceTime(kPeriod * 1000);
+        deliver(i);
     }
     EXPECT_EQ(is_hardware(), 0u);
     call.channel->StopSend();

@@ -34,8 +34,8 @@ struct KeyFrameRules {
         const int64_t behind = static_cast<int32_t>(last - rtp_time_stamp);
         const bool later = behind < 0 || behind == INT32_MIN;
         if (rtp_time_stamp != 0 && !later && behind < 450090 && since <= (behind == 0 ? 1000 : 5000)) return;
+        forced = force || (waits && forced);
         waits = true;
-        forced = force;
         reasons.insert(reason < 0 || reason > 10 ? 8 : reason);
     }
     bool IsDue(uint64_t now, uint32_t time_stamp) {
@@ -93,7 +93,7 @@ TEST_F(NetworkTest, KeyFrameRequestsFollowTheRules) {
     for (int i = 0; i < 800; ++i) {
         const int pause = random() % 8;
         if (pause == 0) Pass(random() % 6000);
-        if (pause < 4) {
+        for (uint32_t asked = pause < 4 ? 1 + random() % 2 : 0; asked > 0; --asked) {
             const uint32_t steps[]{0,      1,      3600,       100000,     450089,
                                    450090, 500000, 0x7FFFFFFF, 0x80000000, 0x80000001};
             const uint32_t step = steps[random() % std::size(steps)];
@@ -275,6 +275,16 @@ TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
     EXPECT_EQ(report(11, 100, 0), -1);
     for (int level = 6; level >= 0; --level) EXPECT_EQ(report(10, 100, 0), level);
     EXPECT_EQ(report(0, 0, 0), -1);
+
+    // A screen is shared at its full bitrate.
+    EXPECT_EQ(report(100, 100, 0), 1);
+    KivTesting::TakeLog();
+    int32_t type = KIV_SOURCE_SHARE;
+    m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
+    EXPECT_NE(KivTesting::TakeLog().find("iDid=0, iFactor=0,"), std::string::npos);
+    type = KIV_SOURCE_VIDEO;
+    m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
+    EXPECT_EQ(report(100, 100, 0), 1);
 }
 
 TEST_F(MessagesTest, SharedPicturesWaitForTheSendingBuffer) {

@@ -369,6 +369,9 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
 TEST_F(ParamsTest, AMissingEncoderIsMadeWithTheNextChange) {
     SendCall call;
     ASSERT_EQ(SetViewers(*call.channel, {{7, 320, 180, 300000}}), kOk);
+    KivTesting::FailNext("cobh264.dll", 126, 1000);
+    EXPECT_EQ(call.channel->StartSend(), ZEL_E_OUTOFMEMORY);
+    KivTesting::FailNext("cobh264.dll", 126, 0);
     ASSERT_EQ(call.channel->StartSend(), kOk);
     void* encoder = nullptr;
     ASSERT_EQ(call.channel->GetInterface(KIV_INTERFACE_ENCODER, &encoder), kOk);
@@ -510,8 +513,10 @@ TEST_F(ParamsTest, AConfigurationSaysHowToEncode) {
     EXPECT_EQ(std::memcmp(&kept, &config, sizeof(config)), 0);
 
     config.outputs[1].codec_type = KIV_CODEC_AV1;
+    config.outputs[1].rc_mode = 1;  // follows the rate, too
     EXPECT_EQ(channel->SetConfigParams(&config), kOk);
     EXPECT_EQ(m_encoder->record.codec_array[1], uint32_t{KIV_CODEC_AV1});
+    EXPECT_EQ(m_encoder->record.rc_mode, 2);
 }
 
 TEST_F(ParamsTest, StatisticsFollowTheCall) {
@@ -704,6 +709,27 @@ TEST_F(ParamsTest, TheCodecIsAnnouncedThatIsSent) {
         uint32_t hardware = 7;
         EXPECT_EQ(call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);
         EXPECT_EQ(hardware, 0u);
+    }
+}
+
+// One of the viewers doesn't take AV1, which is enough for a shared screen, but not for the camera after it.
+TEST_F(ParamsTest, TheViewersOfAScreenSeeTheCameraNext) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    CodecRecorder notices;
+    SendCall call(KIV_SOURCE_SHARE);
+    call.channel->SetNotifySink(&notices);
+    const uint32_t on = 1;
+    EXPECT_EQ(call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0), kOk);
+    ASSERT_EQ(SetViewers(*call.channel, {{7, 640, 360, 1000000, 30, true}, {8, 640, 360, 1000000}}), kOk);
+    ASSERT_EQ(call.channel->StartSend(), kOk);
+    for (int32_t type : {KIV_SOURCE_SHARE, KIV_SOURCE_VIDEO}) {
+        call.channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
+        for (int i = 0; i < 5; ++i) {
+            call.Deliver(MakePicture(640, 360, i), m_time += 50);
+            KivTesting::AdvanceTime(50000);
+        }
+        EXPECT_EQ(notices.encoded.contains(KIV_RTP_AV1), type == KIV_SOURCE_SHARE);
+        EXPECT_EQ(call.rtp.received[7].back().codec, call.rtp.codecs[7]);
     }
 }
 

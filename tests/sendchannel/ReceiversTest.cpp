@@ -152,6 +152,7 @@ TEST_F(ReceiversTest, HearEachChangeOfMetadata) {
         BrovH264ParserContext parser;
         parser.SetUp({kWidth, kHeight, true, {}});
         EXPECT_GT(m_call.rtp.received[vid].size(), vid == 4 ? 25u : 45u);
+        bool cut = false;  // the picture before
         for (const RtpStack::Received& picture : m_call.rtp.received[vid]) {
             SCOPED_TRACE(std::to_string(vid) + " at " + std::to_string(picture.time_stamp));
             const auto& scene = scenes[(picture.time_stamp - start) / 33 / kLength];
@@ -171,9 +172,13 @@ TEST_F(ReceiversTest, HearEachChangeOfMetadata) {
                 EXPECT_NEAR(told.regions[i].height, regions[i].height, 1);
             }
 
-            ASSERT_EQ(told.has_rect_info, scene.position.width > 0);
+            const bool was_cut = std::exchange(cut, scene.position.width > 0);
+            ASSERT_EQ(told.has_rect_info, cut || was_cut);
             if (!told.has_rect_info) continue;
             const immersive::ImmersiveRecord& over_share = told.rect_info;
+            ASSERT_EQ(over_share.kind,
+                      cut ? immersive::IMMERSIVE_POSITION_AND_MASK : immersive::IMMERSIVE_POSITION);
+            if (!cut) continue;  // the whole picture again
             const KivOverlapPosition position{over_share.share_width, over_share.share_height,
                                               over_share.x,           over_share.y,
                                               over_share.width,       over_share.height};

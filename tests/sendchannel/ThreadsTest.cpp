@@ -280,6 +280,25 @@ TEST_F(ThreadsTest, TheLastReferenceMayGoUnderALockThatANoticeWaitsFor) {
     EXPECT_TRUE(Comes([&] { return host.call.rtp.references == 0; }));
 }
 
+TEST_F(ThreadsTest, TheLastReferenceMayGoUnderTheStacksLock) {
+    SendCall call;
+    std::atomic<bool> coded{false};
+    const KivPtr<Preview> preview(new Preview([&](IKivVideoSample*) {
+        coded = true;
+        coded.notify_all();
+    }));
+    call.channel->AppendVideoDeliverer(preview.Get());
+    ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    {
+        const std::lock_guard guard(call.rtp.lock);
+        call.Deliver(MakePicture(320, 180, 1), 1000);
+        coded.wait(false);
+        call.channel.Reset();
+    }
+    EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
+}
+
 // A host may keep the channel's encoder, and have put another one in its place.
 TEST_F(ThreadsTest, AnEncoderThatIsKeptOutlivesItsChannel) {
     for (const bool replaced : {false, true}) {

@@ -45,8 +45,16 @@ private:
         CKoSingletonT* holder = new (std::nothrow) CKoSingletonT;
         if (!holder) return nullptr;
         KoAddToCleanUp(holder);
+#ifdef _WIN32
+        // Threads can't be waited for while this code is unloaded, and are gone when the process ends: it stays
+        // until then.
+        HMODULE self = nullptr;
+        GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS | GET_MODULE_HANDLE_EX_FLAG_PIN,
+                           reinterpret_cast<LPCWSTR>(&m_psInstance), &self);
+#else
         // Registered here it runs before what the object uses is destroyed, and before this code is unloaded.
         std::atexit(KoCleanUp);
+#endif
         m_psInstance = holder;
         return holder;
     }

@@ -149,6 +149,9 @@ bool CNegotiation::TryExactSubtype(float frame_rate, Pace pace) {
 }
 
 bool CNegotiation::TryListedRanges(Pace pace) {
+    if (pace == Pace::kSlower) {  // the fastest first
+        std::ranges::stable_sort(m_list, {}, [](const Listed& one) { return one.caps.MinFrameInterval; });
+    }
     return std::ranges::any_of(m_list, [&](const Listed& listed) {
         int64_t interval = KivFrameRateToFrameInterval(m_format.frame_rate);
         return Covers(listed, m_size, &interval, pace) && Ask(*listed.type, m_size, interval);
@@ -254,6 +257,7 @@ bool KivMatchStreamCaps(int32_t width, int32_t height, int64_t interval, const A
 
 HRESULT SetVideoProperties(IAMStreamConfig* config, const KivVideoFormat& format) {
     KivLog(2, "CKivVideoCapEngine::SetVideoProperties() [cid=0]");
+    if (format.width > INT32_MAX || format.height > INT32_MAX) return E_FAIL;
     if (config) return CNegotiation(*config, format).Run();
     KivLog(0, "CKivVideoCapEngine::SetVideoProperties(), IAMStreamConfig is NULL!");
     return E_FAIL;

@@ -7,15 +7,15 @@ namespace torva {
 // A thread that works with the system's objects.
 class KivComScope {
 public:
-    KivComScope() : m_begun(SUCCEEDED(CoInitialize(nullptr))) {}
+    KivComScope() : m_thread(SUCCEEDED(CoInitialize(nullptr)) ? GetCurrentThreadId() : 0) {}
     KivComScope(const KivComScope&) = delete;
     KivComScope& operator=(const KivComScope&) = delete;
     ~KivComScope() {
-        if (m_begun) CoUninitialize();
+        if (m_thread == GetCurrentThreadId()) CoUninitialize();
     }
 
 private:
-    const bool m_begun;
+    const DWORD m_thread;  // 0: none
 };
 
 }  // namespace torva

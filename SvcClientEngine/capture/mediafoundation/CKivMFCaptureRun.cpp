@@ -73,10 +73,11 @@ KivResult CKivMFCaptureRun::JudgeFirstRead(HRESULT status) {
                                                                             : ZEL_E_VIDEO_CAMERA;
 }
 
-void CKivMFCaptureRun::SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) {
-    m_format.video_type = KivMFSubtypeToVideoType(subtype);
-    m_format.width = width;
-    m_format.height = height;
+void CKivMFCaptureRun::SetAcceptedMediaType(const KivMFMediaType& type) {
+    m_format.video_type = type.video_type;
+    m_format.width = type.width;
+    m_format.height = type.height;
+    m_bottom_up = type.bottom_up;
 }
 
 void CKivMFCaptureRun::OnReadDone(HRESULT status) {
@@ -92,7 +93,9 @@ void CKivMFCaptureRun::Transform(const KivMFPicture& picture) {
     if (!m_setup.frames->IsFrameAccepted()) return;
     KivVideoFormat format = m_format;
     format.timestamp = now;
-    if (picture.pitch < 0) format.video_type = TurnOver(format.video_type);
+    if (picture.pitch < 0 || (picture.pitch == 0 && m_bottom_up)) {
+        format.video_type = TurnOver(format.video_type);
+    }
     m_dump.Write(format, picture.data, picture.length);
     if (format.video_type == zel::ZelMJPG) {
         DeliverDecoded(picture, format);
@@ -119,6 +122,7 @@ void CKivMFCaptureRun::DeliverDecoded(const KivMFPicture& picture, KivVideoForma
 
 // Without a consumer the picture doesn't count, so that the camera is soon told to be silent.
 void CKivMFCaptureRun::DeliverRaw(const KivMFPicture& picture, const KivVideoFormat& format) {
+    if (!KivIsWholePicture(format, picture.length, "CKIVMFVideoCapEngine")) return;
     if (!m_setup.frames->TellChanges(format, *m_setup.sink, GetGate()) ||
         !m_setup.deliverers->HasVideoDeliverer())
         return;

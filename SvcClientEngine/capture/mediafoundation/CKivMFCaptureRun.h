@@ -24,7 +24,7 @@ public:
 
     void OnOpened();  // the camera reads; only now its pictures are waited for
 
-    void SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) override;
+    void SetAcceptedMediaType(const KivMFMediaType& type) override;
     void OnReadDone(HRESULT status) override;
     void Transform(const KivMFPicture& picture) override;
     void OnReadLost(HRESULT status) override;
@@ -44,6 +44,7 @@ private:
 
     // On the thread that reads.
     KivVideoFormat m_format;  // of the camera's pictures
+    bool m_bottom_up = false;
     CKivFrameDistances m_distances;
     CKivRawCaptureDump m_dump{"rawCaptureMF"};
 };

@@ -56,7 +56,9 @@ public:
         return left;
     }
 
-    HRESULT OnReadSample(HRESULT status, DWORD, DWORD, LONGLONG time, IMFSample* sample) override {
+    HRESULT OnReadSample(HRESULT status, DWORD, DWORD flags, LONGLONG time, IMFSample* sample) override {
+        const bool ends = (flags & (MF_SOURCE_READERF_ERROR | MF_SOURCE_READERF_ENDOFSTREAM)) != 0;
+        if (SUCCEEDED(status) && !sample && ends) status = E_FAIL;
         m_sink->OnReadSample(m_reader, status, time, sample);
         return S_OK;
     }
@@ -253,8 +255,9 @@ HRESULT CKivMFSourceReaderSink::ChooseMediaType(const KivVideoFormat& wanted) {
     const KivMFChoice choice = KivChooseMediaType(read, wanted);
     m_media_type = types[choice.index];
     m_wanted = wanted;
-    KivSetFrameRate(*m_media_type, choice.frame_rate);
     const KivMFMediaType& chosen = read[choice.index];
+    // Some cameras refuse their own rate when it is written otherwise.
+    if (chosen.nominal_rate != choice.frame_rate) KivSetFrameRate(*m_media_type, choice.frame_rate);
     if (choice.exact) {
         KivLogThis(2, "CKivMFSourceReaderSink::SetMediaType find index = ", choice.index,
                    " videotype = ", chosen.video_type, " Width = ", chosen.width, " Height = ", chosen.height,
@@ -292,8 +295,7 @@ HRESULT CKivMFSourceReaderSink::ReadFirstSample(IKivMFVideoSampleGrabber& grabbe
         KivLogThis(1, "CKivMFSourceReaderSink::StartCapture() Set current media type failed.");
         m_reader->GetCurrentMediaType(kVideo, type.Out());
     }
-    const KivMFMediaType current = type ? KivReadMediaType(*type) : KivMFMediaType();
-    grabber.SetAcceptedMediaType(current.width, current.height, current.subtype);
+    grabber.SetAcceptedMediaType(type ? KivReadMediaType(*type) : KivMFMediaType());
     KivLogThis(2, "CKivMFSourceReaderSink::StartCapture() Ask for the frist sample");
     const HRESULT result = m_reader->ReadSample(kVideo, 0, nullptr, nullptr, nullptr, nullptr);
     if (FAILED(result)) {

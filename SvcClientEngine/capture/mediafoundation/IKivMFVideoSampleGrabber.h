@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "objbase.h"
+#include "MediaTypeChoice.h"
 
 namespace torva {
 
@@ -10,7 +10,7 @@ namespace torva {
 struct KivMFPicture {
     const uint8_t* data;
     uint32_t length;
-    int32_t pitch;  // negative: the image's last row comes first
+    int32_t pitch;  // negative: the image's last row comes first; 0: as the media type says
     int64_t time;   // 100 ns
 };
 
@@ -19,7 +19,7 @@ struct KivMFPicture {
 class IKivMFVideoSampleGrabber {
 public:
     virtual ~IKivMFVideoSampleGrabber() = default;
-    virtual void SetAcceptedMediaType(uint32_t width, uint32_t height, const GUID& subtype) = 0;
+    virtual void SetAcceptedMediaType(const KivMFMediaType& type) = 0;
     virtual void OnReadDone(HRESULT status) = 0;  // before the picture, or in its place
     virtual void Transform(const KivMFPicture& picture) = 0;
     virtual void OnReadLost(HRESULT status) = 0;  // the last call: pictures came before, but won't any more

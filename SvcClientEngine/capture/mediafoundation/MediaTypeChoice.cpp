@@ -1,5 +1,6 @@
 #include "MediaTypeChoice.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "KivMFPlatform.h"
@@ -22,17 +23,25 @@ Range GetRange(const KivMFMediaType& type) {
     return {0, type.nominal_rate.value_or(std::numeric_limits<float>::max())};
 }
 
+// The next faster rate is the best in place of the one asked for, then the fastest.
+bool IsBetter(float rate, float other, float wanted) {
+    return rate < wanted ? rate > other : other < wanted || rate < other;
+}
+
 }  // namespace
 
 KivMFMediaType KivReadMediaType(IMFMediaType& type) {
     KivMFMediaType read;
     UINT64 size = 0;
+    UINT32 stride = 0;
     type.GetGUID(MF_MT_SUBTYPE, &read.subtype);
     type.GetUINT64(MF_MT_FRAME_SIZE, &size);
+    type.GetUINT32(MF_MT_DEFAULT_STRIDE, &stride);
     read.video_type = KivMFSubtypeToVideoType(read.subtype);
     read.width = static_cast<uint32_t>(size >> 32);
     read.height = static_cast<uint32_t>(size);
     if (read.height > INT32_MAX) read.height = 0 - read.height;  // stored bottom-up
+    read.bottom_up = static_cast<int32_t>(stride) < 0;
     read.min_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MIN);
     read.max_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MAX);
     read.nominal_rate = ReadRate(type, MF_MT_FRAME_RATE);
@@ -54,13 +63,12 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
         if (!first) first = i;
         if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
         const auto [min, max] = GetRange(types[i]);
-        if (min <= rate && rate <= max) {
+        const float nearest = std::max(min, std::min(rate, max));
+        if (nearest == rate) {
             best = {i, rate, types[i].video_type == wanted.video_type};
             if (best->exact) break;
-        } else if (min > rate && (!best || min < best->frame_rate)) {
-            best = {i, min};
-        } else if (max < rate && (!best || max > best->frame_rate)) {
-            best = {i, max};
+        } else if (!best || IsBetter(nearest, best->frame_rate, rate)) {
+            best = {i, nearest};
         }
     }
     return best.value_or(KivMFChoice{first.value_or(0)});

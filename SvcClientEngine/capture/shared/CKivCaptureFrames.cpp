@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "KivPictureLayout.h"
+
 namespace torva {
 
 namespace {
@@ -88,6 +90,13 @@ KivResult CKivCaptureFrames::GetOption(uint32_t option, void* value, uint32_t si
         default:
             return ZEL_E_FAIL;
     }
+}
+
+bool KivIsWholePicture(const KivVideoFormat& format, uint32_t length, const char* engine) {
+    const uint64_t size = KivCalcVideoFrameSize(format);
+    if (length >= size) return true;
+    KivLogEvery(900, 1, engine, " drops a picture of ", length, " bytes instead of ", size);
+    return false;
 }
 
 KivPtr<IKivVideoSample> KivCopyCameraPicture(IKivVideoSampleAllocator& allocator, const KivVideoFormat& format,

@@ -86,6 +86,9 @@ constexpr uint32_t KivClearRotation(uint32_t timestamp) {
     return timestamp & ~3u;
 }
 
+// False: the camera lost the rest of this picture. In its place samples keep what lay there before, maybe
+// somebody else's face. `engine` begins the log line.
+bool KivIsWholePicture(const KivVideoFormat& format, uint32_t length, const char* engine);
 // A copy of a camera's picture, as much as the pool's sample holds of it. Null: there is no sample. `engine`
 // begins the log line.
 KivPtr<IKivVideoSample> KivCopyCameraPicture(IKivVideoSampleAllocator& allocator, const KivVideoFormat& format,

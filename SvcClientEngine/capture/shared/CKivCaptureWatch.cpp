@@ -48,9 +48,12 @@ void CKivCaptureWatch::OnKeepAliveTimer() {
     if (count != m_last_count) {
         m_last_count = count;
         m_silent_seconds = 0;
-        m_revived = false;
-    } else if (++m_silent_seconds == m_rules.silent_seconds && shutter != kShutterClosed) {
-        OnSilence();
+        m_revived = m_told_silence = false;
+    } else {
+        const uint32_t silent = ++m_silent_seconds, limit = m_rules.silent_seconds;
+        // A restart begins to count anew, unless the driver hangs in it.
+        const bool due = silent == limit || (m_revived && silent == 2 * limit);
+        if (due && shutter != kShutterClosed) OnSilence();
     }
 }
 
@@ -74,7 +77,7 @@ int32_t CKivCaptureWatch::CheckShutter() {
 
 void CKivCaptureWatch::OnSilence() {
     const bool delivering = m_frames.IsDelivering();
-    if (delivering && m_rules.spares_consumers) return;
+    if (m_told_silence || (delivering && m_rules.spares_consumers)) return;
     if (!m_revived && Revive()) {
         KivLogThis(1, m_rules.engine,
                    "::OnTimer, KeepAlive trigger, try to restart, deliveryFlag=", delivering);
@@ -82,6 +85,7 @@ void CKivCaptureWatch::OnSilence() {
         return;
     }
     KivLogThis(0, m_rules.engine, "::OnTimer, KeepAlive trigger, deliveryFlag=", delivering);
+    m_told_silence = true;
     TellHost([&](IKivVideoCapEngineSink& host) {
         host.OnKeepAliveTimeout(&m_device, m_rules.silent_seconds * 1000);
     });

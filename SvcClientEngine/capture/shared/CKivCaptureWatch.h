@@ -68,6 +68,7 @@ private:
     uint64_t m_last_count = 0;
     int32_t m_told_shutter = -1;
     bool m_revived = false;
+    bool m_told_silence = false;
     CMyTimer m_start_timer;
     CMyTimer m_keep_alive_timer;
 };

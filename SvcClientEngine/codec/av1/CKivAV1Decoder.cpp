@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint32_t kPrefix = 4;  // before each received unit
 constexpr int kTryAgain = DAV1D_ERR(EAGAIN);
+constexpr uint32_t kMostPictures = 4;  // of one unit
 
 constexpr uint8_t GetObuType(uint8_t header) {
     return header >> 3 & 15;
@@ -60,6 +61,7 @@ struct CKivAV1Decoder::Unit {
     uint32_t temporal_id = GetTemporalId(bytes);
     uint64_t begin = KivNowMs();
     bool picture = false;         // came out
+    uint32_t pictures = 0;        // from dav1d
     KivResult output = ZEL_S_OK;  // of the last picture that didn't
 };
 
@@ -201,6 +203,12 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
                             " dav1d_get_picture:", code, KivThis{this});
             }
             return code;
+        }
+        // Three bytes show an old picture again, so a hostile unit could keep the thread for seconds.
+        if (++unit.pictures > kMostPictures) {
+            library.picture_unref(&picture);
+            library.flush(library.Context());
+            return DAV1D_ERR(EINVAL);
         }
         const KivResult result = OutputPicture(picture, unit);
         library.picture_unref(&picture);

@@ -1,5 +1,6 @@
 #include "CKivAV1Pictures.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "IKivVideoSample.h"
@@ -8,6 +9,7 @@ namespace torva {
 namespace {
 
 constexpr uint32_t kAlignment = DAV1D_PICTURE_ALIGNMENT;
+constexpr int kLargestSide = 8192;
 constexpr uint32_t kWholeBlocks = 128;  // dav1d writes whole blocks of so many columns and rows
 // Behind each row, and with it behind each plane: a plane begins up to 63 bytes into its place, so that any
 // pool's memory will do, and dav1d may touch 64 bytes behind its end.
@@ -47,7 +49,8 @@ bool IsLaidOutAs(const KivVideoFormatEx& format, const KivPictureView& picture) 
 int CKivAV1Pictures::Allocate(Dav1dPicture* picture, void* cookie) {
     constexpr int kRefused = -1;
     const uint32_t video_type = GetVideoTypeOf(*picture);
-    if (video_type == zel::ZelVideoTypeNone) return kRefused;
+    if (video_type == zel::ZelVideoTypeNone || std::max(picture->p.w, picture->p.h) > kLargestSide)
+        return kRefused;
     const uint32_t width = RoundUp(static_cast<uint32_t>(picture->p.w), kWholeBlocks);
     const uint32_t height = RoundUp(static_cast<uint32_t>(picture->p.h), kWholeBlocks);
     const uint32_t second = (video_type == zel::ZelI420 ? width / 2 : width) + kRoom;

@@ -15,16 +15,14 @@ KivResult CKivDav1d::Open() {
     m_default_settings(&settings);
     settings.n_threads = 1;
     settings.apply_grain = 0;
-    settings.frame_size_limit = 64 << 20;  // pixels
+    settings.frame_size_limit = 35'651'584;  // pixels, as the format's highest level allows
     settings.allocator = m_pictures.GetAllocator();
     settings.logger = {this, Trace};
     return static_cast<KivResult>(m_open(&m_context, &settings));
 }
 
 bool CKivDav1d::FindFunctions() {
-    // These two show that the library is whole.
-    decltype(dav1d_version)* version = nullptr;
-    decltype(dav1d_flush)* flush = nullptr;
+    decltype(dav1d_version)* version = nullptr;  // shows that the library is whole
     return m_library.Find(version, "dav1d_version") && m_library.Find(flush, "dav1d_flush") &&
            m_library.Find(m_default_settings, "dav1d_default_settings") &&
            m_library.Find(m_open, "dav1d_open") && m_library.Find(m_close, "dav1d_close") &&

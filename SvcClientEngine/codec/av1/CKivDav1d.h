@@ -24,6 +24,7 @@ public:
     Dav1dContext* Context() const { return m_context; }
     decltype(dav1d_send_data)* send_data = nullptr;
     decltype(dav1d_get_picture)* get_picture = nullptr;
+    decltype(dav1d_flush)* flush = nullptr;
     decltype(dav1d_data_create)* data_create = nullptr;
     decltype(dav1d_data_unref)* data_unref = nullptr;
     decltype(dav1d_picture_unref)* picture_unref = nullptr;

@@ -70,6 +70,7 @@ private:
     void TrackInputSize(const KivVideoFormat& format);
     bool TrackFrameRate(uint32_t time_stamp);
     void ApplyPendingROI();
+    void ApplyPendingRect();
     void ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height);
     void CaptureStatistics(uint32_t time_stamp);
     static CodecSourcePicture SourcePicture(const KivPictureView& picture, uint32_t time_stamp);
@@ -120,6 +121,12 @@ private:
         CodecRect rects[kCodecMaxRegions];
         bool waiting;  // for a codec
     } m_PendingROI{};
+    struct {
+        uint32_t kind = 0;  // 0: nothing waits for the next picture
+        CodecImmersivePosition position{};
+        CodecImmersiveMask mask{};
+        std::vector<uint8_t> mask_data;
+    } m_PendingRect;
     uint32_t m_uMaxRoiCount = 0;
     uint32_t m_uRoiCount = 0;  // of the picture in the codec
     uint32_t m_uRoiAreaPercent = 0;

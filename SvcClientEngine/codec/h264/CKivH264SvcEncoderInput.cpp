@@ -55,6 +55,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     const CodecSourcePicture source = SourcePicture(KivViewSample(picture.Get()), format.timestamp);
     m_Feedback.ApplyTo(*codec, m_CodedRecord, m_CodedParam.spatial_layer_num, m_Speaker);
     ApplyPendingROI();
+    ApplyPendingRect();
     ApplySampleROI(picture.Get(), format.width, format.height);
     const int32_t result = codec->EncodePicture(&source, &m_FrameBSInfo);
     picture.Reset();
@@ -168,6 +169,13 @@ void CKivH264SvcEncoder::ApplyPendingROI() {
     if (std::exchange(m_PendingROI.waiting, false)) {
         m_pEncoder->SetParam(ENCODER_OPTION_REGIONS, &m_PendingROI.record);
     }
+}
+
+void CKivH264SvcEncoder::ApplyPendingRect() {
+    if (m_PendingRect.kind == 0) return;
+    const CodecImmersiveRecord record{m_PendingRect.kind, &m_PendingRect.position, &m_PendingRect.mask};
+    m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
+    m_PendingRect.kind = 0;
 }
 
 void CKivH264SvcEncoder::ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height) {

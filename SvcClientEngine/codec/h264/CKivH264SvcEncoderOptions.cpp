@@ -147,19 +147,18 @@ KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value
 }
 
 void CKivH264SvcEncoder::SetRectInfo(const CodecImmersiveRecord& value) {
-    if (!m_pEncoder) return;
-    CodecImmersivePosition position{};
-    CodecImmersiveMask mask{};
-    if (value.position && value.mask) {
-        position = *value.position;
-        mask.type = value.mask->type;
-        mask.data = value.mask->data;
-        mask.length = value.mask->length;
-        mask.width = value.mask->width;
-        mask.height = value.mask->height;
-    }
-    const CodecImmersiveRecord record{value.kind, &position, &mask};
-    m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
+    if (value.mask && value.mask->length > 0 && !value.mask->data) return;
+    m_PendingRect.kind = value.kind;
+    m_PendingRect.position = {};
+    m_PendingRect.mask = {};
+    if (!value.position || !value.mask) return;
+    m_PendingRect.position = *value.position;
+    m_PendingRect.mask.type = value.mask->type;
+    m_PendingRect.mask.length = value.mask->length;
+    m_PendingRect.mask.width = value.mask->width;
+    m_PendingRect.mask.height = value.mask->height;
+    m_PendingRect.mask_data.assign(value.mask->data, value.mask->data + value.mask->length);
+    m_PendingRect.mask.data = m_PendingRect.mask_data.data();
 }
 
 void CKivH264SvcEncoder::SetRegions(const CodecROIRecord& value) {

@@ -28,6 +28,7 @@ bool CKivVideoSample::Prepare(const KivVideoFormatEx& format, uint32_t size) {
     if (!m_memory.Reserve(uint64_t{m_prefix} + size)) return false;
     m_layout.data = m_memory.GetData() + m_prefix;
     LayOut(format, size);
+    m_original = m_layout;
     return true;
 }
 
@@ -105,6 +106,7 @@ KivResult CKivVideoSample::SetVideoFormat(const KivVideoFormat* format) {
     std::ranges::copy(m_layout.strides, wanted.strides);
     if (KivLayOutPicture(wanted).extent > GetRoom()) return ZEL_E_INVALIDARG;
     LayOut(wanted, m_layout.length);
+    m_original = m_layout;
     return ZEL_S_OK;
 }
 
@@ -167,10 +169,12 @@ KivResult CKivVideoSample::SetPlanePointerRaw(uint8_t* plane, uint32_t index) {
 }
 
 KivResult CKivVideoSample::RestoreOriginalLayout() {
-    m_layout.data = m_original.data;
-    m_layout.planes = m_original.planes;
-    m_layout.format.width = m_original.width;
-    m_layout.format.height = m_original.height;
+    const KivVideoFormat now = m_layout.format;  // its time, for one, stays
+    m_layout = m_original;
+    m_layout.format = now;
+    m_layout.format.video_type = m_original.format.video_type;
+    m_layout.format.width = m_original.format.width;
+    m_layout.format.height = m_original.format.height;
     return ZEL_S_OK;
 }
 
@@ -205,7 +209,6 @@ void CKivVideoSample::LayOut(const KivVideoFormatEx& format, uint32_t length) {
         }
         if (m_layout.planar) m_layout.pitch = format.format.height ? length / format.format.height : 0;
     }
-    m_original = {m_layout.data, m_layout.planes, format.format.width, format.format.height};
 }
 
 }  // namespace torva

@@ -96,13 +96,6 @@ protected:
 private:
     friend class CKivVideoSampleList;  // the members at the end
 
-    // What RestoreOriginalLayout goes back to.
-    struct Original {
-        uint8_t* data = nullptr;
-        std::array<uint8_t*, kKivMaxPlanes> planes{};
-        uint32_t width = 0;
-        uint32_t height = 0;
-    };
     template <uint32_t kRoom>
     struct RectList {
         std::array<KivRect, kRoom> rects;
@@ -144,7 +137,7 @@ private:
 
     const uint32_t m_prefix;
     CKivHeapMem m_memory;
-    Original m_original;
+    Layout m_original;  // what RestoreOriginalLayout goes back to
     SideData m_side{};
     RectList<kKivMaxSampleRecords> m_records;
     CKivHeapMem m_mask{16};

@@ -32,10 +32,12 @@ CKivVideoSampleAllocator::CKivVideoSampleAllocator(uint32_t alignment, uint32_t 
     : m_alignment(alignment), m_free(reduce_interval, max_idle) {}
 
 KivResult CKivVideoSampleAllocator::GetSampleEx(const KivVideoFormatEx* format, IKivVideoSample** out, bool) {
+    if (!format) return ZEL_E_INVALIDARG;
     return GetPrepared(*format, KivCalcVideoFrameSizeEx(*format), out);
 }
 
 KivResult CKivVideoSampleAllocator::GetSample(const KivVideoFormat* format, IKivVideoSample** out, bool) {
+    if (!format) return ZEL_E_INVALIDARG;
     const uint64_t size = KivCalcVideoFrameSize(*format);
     if (size == 0) {
         KivLog(0, "CKivVideoSampleAllocator::GetSample ulSize =", size, ", format = ", format->width, "x",
@@ -51,6 +53,7 @@ KivResult CKivVideoSampleAllocator::GetSampleBySize(uint32_t size, IKivVideoSamp
 
 KivResult CKivVideoSampleAllocator::GetPrepared(const KivVideoFormatEx& format, uint64_t size,
                                                 IKivVideoSample** out) {
+    if (!out) return ZEL_E_INVALIDARG;
     if (size > kKivMaxPictureSize) return ZEL_E_OUTOFMEMORY;
     KivPtr<CKivVideoSample> sample = GetFreeSample_MostSharing(size);
     if (!sample) sample = KivPtr(new (std::nothrow) CKivVideoSample(m_alignment, this));

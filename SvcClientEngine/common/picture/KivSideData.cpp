@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "CKivHeapMem.h"
+
 namespace torva {
 namespace {
 
@@ -16,6 +18,36 @@ KivRect GetEvenPart(IKivVideoSample* sample) {
     KivVideoFormat format;
     sample->GetVideoFormat(&format);
     return {0, 0, static_cast<int32_t>(format.width & ~1u), static_cast<int32_t>(format.height & ~1u)};
+}
+
+// The mask of a picture that covers that place of the whole, and no more. Beyond it nobody is.
+bool PlaceMask(const uint8_t* mask, uint32_t width, uint32_t height, const KivRect& whole, const KivRect& place,
+               CKivHeapMem& placed) {
+    if (!placed.Reserve(uint64_t{width} * height)) return false;
+    const double left = 1.0 * place.x * width / place.width, top = 1.0 * place.y * height / place.height;
+    const double across = 1.0 * whole.width / place.width, down = 1.0 * whole.height / place.height;
+    uint8_t* pixel = placed.GetData();
+    for (uint32_t y = 0; y < height; ++y) {
+        const double row = (y + 0.5) * down - top;
+        for (uint32_t x = 0; x < width; ++x) {
+            const double column = (x + 0.5) * across - left;
+            const bool covered = row >= 0 && row < height && column >= 0 && column < width;
+            *pixel++ = covered ? mask[static_cast<size_t>(row) * width + static_cast<size_t>(column)] : 0;
+        }
+    }
+    return true;
+}
+
+void CopyMask(IKivVideoSample* source, IKivVideoSample* destination, const KivRect* place) {
+    uint32_t width = 0, height = 0;
+    const uint8_t* mask = source->GetMask(&width, &height);
+    if (!mask) return;
+    CKivHeapMem placed;
+    if (place) {
+        if (!PlaceMask(mask, width, height, GetEvenPart(destination), *place, placed)) return;
+        mask = placed.GetData();
+    }
+    destination->SaveMask(mask, static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
 
 }  // namespace
@@ -64,13 +96,9 @@ void KivCopySideData(IKivVideoSample* source, IKivVideoSample* destination, cons
     if (source->GetUserFlag(&user_flag) == ZEL_S_OK) destination->SetUserFlag(user_flag);
     KivSharedRegionRecord region;
     if (source->GetImsRectInfo(&region) == ZEL_S_OK) destination->SetImsRectInfo(&region);
-    if (place) return;
     uint32_t ext_flag = 0;
     if (source->GetExtFlag(&ext_flag) == ZEL_S_OK) destination->SetExtFlag(ext_flag);
-    uint32_t width = 0, height = 0;
-    if (const uint8_t* mask = source->GetMask(&width, &height)) {
-        destination->SaveMask(mask, static_cast<int32_t>(width), static_cast<int32_t>(height));
-    }
+    CopyMask(source, destination, place);
 }
 
 }  // namespace torva

@@ -103,7 +103,7 @@ int32_t KivSelectBestCapability(int32_t count, const KivCameraCapability* capabi
         const KivCameraCapability& candidate = capabilities[i];
         if (candidate.video_type == ZelVideoTypeNone || candidate.video_type >= ZelRGBPlanar) continue;
         if (candidate.width < width || candidate.height < height) continue;
-        if (candidate.max_frame_rate < static_cast<float>(min_frame_rate)) continue;
+        if (candidate.max_frame_rate + 0.001f < static_cast<float>(min_frame_rate)) continue;
 
         const uint64_t distance = uint64_t{candidate.width - width} + (candidate.height - height);
         if (best >= 0) {

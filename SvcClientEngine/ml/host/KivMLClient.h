@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <string>
 
 #include "IKivMLEngineSink.h"
@@ -23,7 +24,10 @@ struct KivModelPicture {
 // Without an answer the caller's record or buffer is as it was.
 class KivMLClient {
 public:
-    static KivMLClient* Instance() { return CKoSingletonT<KivMLClient>::Instance(); }
+    static KivMLClient* Instance() {  // throws without memory
+        if (KivMLClient* const client = CKoSingletonT<KivMLClient>::Instance()) return client;
+        throw std::bad_alloc();
+    }
 
     // Begins to start the process, and never waits for it. False: that can't be.
     bool start();

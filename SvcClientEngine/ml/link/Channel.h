@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -80,10 +81,13 @@ public:
         stop();
         m_stop = false;
         m_channel = std::move(source);
-        m_thread = std::thread([this, use = std::move(use), milliseconds] {
-            zel_set_thread_name("scn-ipc");
-            while (!m_stop) m_channel->read(use, milliseconds);
-        });
+        try {
+            m_thread = std::thread([this, use = std::move(use), milliseconds] {
+                zel_set_thread_name("scn-ipc");
+                while (!m_stop) m_channel->read(use, milliseconds);
+            });
+        } catch (const std::system_error&) {  // the system has no thread: nobody reads, and all else works
+        }
     }
     // Ends the channel's waits for good.
     void stop() {

@@ -1,5 +1,7 @@
 #include "CompositeLayout.h"
 
+#include <algorithm>
+
 namespace torva {
 namespace {
 
@@ -7,9 +9,9 @@ namespace {
 CompositeRect FitInto(KivPictureSize picture, int64_t width, int64_t height) {
     const int64_t picture_width = picture.width, picture_height = picture.height;
     if (picture_width * height < width * picture_height) {
-        return {0, 0, picture_width * height / picture_height, height};
+        return {0, 0, std::max<int64_t>(picture_width * height / picture_height, 2), height};
     }
-    return {0, 0, width, width * picture_height / picture_width};
+    return {0, 0, width, std::max<int64_t>(width * picture_height / picture_width, 2)};
 }
 
 }  // namespace
@@ -25,8 +27,8 @@ CompositeRect PlaceThumbnail(KivPictureSize picture, const KivCompositeParam& pa
                              uint32_t count) {
     const int64_t height = param.layout.thumb_height;
     const int64_t slot = height * 16 / 9;
-    CompositeRect rect{0, 0, height * picture.width / picture.height, height};
-    if (rect.width > slot) rect = {0, 0, slot, slot * picture.height / picture.width};
+    CompositeRect rect{0, 0, std::max<int64_t>(height * picture.width / picture.height, 2), height};
+    if (rect.width > slot) rect = {0, 0, slot, std::max<int64_t>(slot * picture.height / picture.width, 2)};
     const int64_t free = param.output.width - slot * count;
     rect.x = free < 0 ? free : free / 2 + slot * index;  // all of a row that is too wide lies outside
     return rect;

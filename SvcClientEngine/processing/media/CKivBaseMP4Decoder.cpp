@@ -36,6 +36,7 @@ IKivVideoSample* CKivBaseMP4Decoder::GetSample(IKivVideoSampleAllocator* allocat
     if (m_pending) m_current = std::move(m_pending);
 
     if (const uint64_t spent = KivNowMs() - now; spent > kSlow) {
+        m_due += spent;  // a film that is slow to decode runs slower, and isn't chased
         if (first) {
             KivLogThis(1, "CKivBaseMP4Decoder::GetSample, get first sample cost=", spent);
         } else {

@@ -136,10 +136,14 @@ KivResult CKivMFMP4Decoder::CopyPicture(IMFSample& sample) {
 
     KivPictureView decoded{.video_type = m_video_type, .width = width, .height = height};
     KivGetVideoPlanes(format, const_cast<uint8_t*>(bytes.GetData()), decoded.planes, decoded.strides);
-    // Decoders fill the last row of blocks.
-    const bool has_added_rows =
-        m_film.height < height && height == (m_film.height + 15) / 16 * 16 && m_film.width == width;
-    if (has_added_rows) decoded.height = format.height = m_film.height;
+    // Decoders fill the last blocks of rows and columns.
+    const auto covers = [](uint32_t side, uint32_t film) {
+        return side == film || side == (film + 15) / 16 * 16;
+    };
+    if (covers(width, m_film.width) && covers(height, m_film.height)) {
+        decoded.width = format.width = m_film.width;
+        decoded.height = format.height = m_film.height;
+    }
     if (m_allocator->GetSample(&format, m_pending.Out(), true) != ZEL_S_OK) return ZEL_E_PLATFORM;
     KivCopyPicture(decoded, KivViewSample(m_pending.Get()));
     return ZEL_S_OK;

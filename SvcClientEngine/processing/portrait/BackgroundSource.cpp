@@ -51,13 +51,24 @@ KivResult DecodeStill(const KivPtr<IKivVideoSampleAllocator>& pool, const KivVid
     return MakeUpright(*pool, converter, decoded.Get(), out->Out());
 }
 
-KivResult OpenMoving(uint32_t video_type, const void* path, uint32_t size, uint32_t strategy,
-                     KivPtr<IKivImageDecoder>* out) {
+// The system also opens films that it can't decode. Others only begin with a gap.
+bool HasPictures(IKivImageDecoder& film, IKivVideoSampleAllocator& pool) {
+    constexpr int kLongestGap = 10;
+    for (int i = 0; i < kLongestGap; ++i) {
+        if (KivAdopt(film.GetSample(&pool))) return true;
+    }
+    return false;
+}
+
+KivResult OpenMoving(IKivVideoSampleAllocator& pool, uint32_t video_type, const void* path, uint32_t size,
+                     uint32_t strategy, KivPtr<IKivImageDecoder>* out) {
     KivPtr<IKivImageDecoder> decoder;
     KivResult result = CreateImageDecoder(decoder.Out(), video_type, true);
     if (result == ZEL_S_OK) result = decoder->SetData(static_cast<const char*>(path), size, strategy);
-    if (result == ZEL_S_OK) *out = std::move(decoder);
-    return result;
+    if (result != ZEL_S_OK) return result;
+    if (video_type == kKivFilmFile && !HasPictures(*decoder, pool)) return ZEL_E_FAIL;
+    *out = std::move(decoder);
+    return ZEL_S_OK;
 }
 
 }  // namespace
@@ -97,7 +108,7 @@ KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoF
     auto source = std::make_shared<BackgroundSource>();
     KivResult result = ZEL_E_INVALIDARG;
     if (type == kKivAnimationFile || type == kKivFilmFile) {
-        result = OpenMoving(type, data, size, strategy, &source->decoder);
+        result = OpenMoving(*pool, type, data, size, strategy, &source->decoder);
     } else {
         if (format->format.width == 0 || format->format.height == 0) {
             format->format.width = 1280;

@@ -79,7 +79,8 @@ KivResult CBackground::Blur(const KivPictureView& small, uint32_t level, KivPict
     KivPictureView blurred{zel::ZelI420, small.width, height, {}, {}};
     KivGetVideoPlanes(format, m_blurred.GetData(), blurred.planes, blurred.strides);
     KivCopyPicture(KivCutPicture(small, 0, 0, small.width, height), blurred);
-    auto sigma = static_cast<float>(level);
+    // Models take pictures of several sizes, and the blur looks the same in all.
+    auto sigma = static_cast<float>(level) * static_cast<float>(small.width) / 256;
     m_framework->SetParam(kVpGaussBlur, &sigma);
     VpPicture picture = CKivSampleConverter::Describe(blurred);
     if (m_framework->Process(kVpGaussBlur, &picture, &picture) != kVpOk) return ZEL_E_PLATFORM;

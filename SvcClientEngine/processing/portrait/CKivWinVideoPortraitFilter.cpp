@@ -55,7 +55,7 @@ CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
     m_store.EndConfig();
     SetMLEngineSink(nullptr);
     if (m_work) {
-        m_work->exit.SetSink(nullptr);
+        m_work->exit.SetSink(nullptr, m_numbers);
         m_work->node.SetSink(nullptr);
         StopQueue();
     }
@@ -219,7 +219,7 @@ KivResult CKivWinVideoPortraitFilter::AttachMask(IKivVideoSample* sample) {
 }
 
 KivResult CKivWinVideoPortraitFilter::SetBgSubSink(IKivBgSubSink* sink) {
-    m_work->exit.SetSink(sink);
+    m_work->exit.SetSink(sink, m_numbers);
     return ZEL_S_OK;
 }
 

@@ -54,12 +54,13 @@ KivResult CKivWinVideoPortraitFilter::SetBgImg(KivVideoFormatEx* format, const v
                    ", pImageData = ", data, ", width = ", format->format.width,
                    ", height = ", format->format.height);
     }
+    // While the first one is loaded, the room is blurred.
+    Change([](PortraitSettings& settings) { settings.effects.background = true; });
     BackgroundSourcePtr background = m_work->settings.Get().background;
     const KivResult result = LoadBackground(m_pool, format, data, size, extra, whole, &background);
-    Change([&](PortraitSettings& settings) {
-        settings.effects.background = true;
-        if (result == ZEL_S_OK) settings.background.swap(background);
-    });
+    if (result == ZEL_S_OK) {
+        Change([&](PortraitSettings& settings) { settings.background.swap(background); });
+    }
     return result;
 }
 

@@ -9,7 +9,6 @@ namespace torva {
 namespace {
 
 constexpr KivPictureSize kLargestMask{640, 360};
-constexpr uint64_t kPause = 5000;  // ms
 
 }  // namespace
 
@@ -17,12 +16,13 @@ CModelTalk::CModelTalk(std::shared_ptr<IPersonModel> model)
     : m_model(std::move(model)),
       m_output(std::make_unique<KivFenwaModelOutput>()),
       m_mask(size_t{kLargestMask.width} * kLargestMask.height),
+      m_nobody(m_mask),
       m_mask_size(kLargestMask) {
     m_output->mask = m_mask.data();
 }
 
 bool CModelTalk::IsDue(uint32_t time) const {
-    return (time == 0 || time != m_last_time) && KivNowMs() >= m_silent_until;
+    return (time == 0 || time != m_last_time) && m_pause.IsOver();
 }
 
 bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis) {
@@ -32,12 +32,13 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
     if (!m_model->Ask(picture, m_output.get(), skip_analysis)) return false;
     m_last_time = time;
-    if (!m_output->answered) {
-        m_silent_until = KivNowMs() + kPause;
-        return false;
-    }
-    m_mask_size = size;
-    return true;
+    const bool answered = m_output->answered;
+    m_pause.Tell(answered);
+    const bool is_like_before = m_output->auxValue % 8 != 0;
+    m_has_new_mask = !answered || m_unanswered != 0 || !is_like_before;
+    m_unanswered = answered ? 0 : m_unanswered + 1;
+    if (answered) m_mask_size = size;
+    return answered;
 }
 
 }  // namespace torva

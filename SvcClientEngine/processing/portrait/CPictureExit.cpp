@@ -6,9 +6,13 @@
 
 namespace torva {
 
-void CPictureExit::SetSink(IKivBgSubSink* sink) {
+void CPictureExit::SetSink(IKivBgSubSink* sink, uint32_t newest) {
+    decltype(m_waiting) old;  // go without the lock
     const std::lock_guard lock(m_mutex);
-    m_sink = sink;
+    if (std::exchange(m_sink, sink) == sink) return;
+    m_last = newest;
+    m_waiting.swap(old);
+    m_count = 0;
 }
 
 void CPictureExit::Deliver(uint32_t number, KivPtr<IKivVideoSample> picture) {

@@ -15,7 +15,9 @@ class IKivBgSubSink;
 // lock. Who comes while another thread is in the sink leaves the picture to that one.
 class CPictureExit {
 public:
-    void SetSink(IKivBgSubSink* sink);  // null: pictures go nowhere. It doesn't wait for a running call.
+    // Null: pictures go nowhere. A new one gets those behind the newest alone. It doesn't wait for a running
+    // call.
+    void SetSink(IKivBgSubSink* sink, uint32_t newest);
 
     // Numbers grow with the time; a picture that is older than one that went out comes too late.
     void Deliver(uint32_t number, KivPtr<IKivVideoSample> picture);

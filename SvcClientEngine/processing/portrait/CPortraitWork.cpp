@@ -66,14 +66,16 @@ void CPortraitWork::Analyse(Task& task, const PortraitSettings& wishes) {
     if (!Shrink(task, wishes.model_size)) return;
     const KivPictureView small = KivViewSample(task.small.Get());
     const uint8_t* const bgr = m_shrinker.ToBgr(small);
-    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, task.time, !analysis)) return;
-    KivFenwaModelOutput& output = m_talk.GetOutput();
-    output.timestamp = task.time;
-    node.Process(output);
+    if (!bgr) return;
+    const bool answered = m_talk.Ask(bgr, {small.width, small.height}, task.time, !analysis);
     if (m_talk.HasNewMask()) {
         m_mask_changed = true;
         last_mask.Set(m_talk.GetMask(), m_talk.GetMaskSize());
     }
+    if (!answered) return;
+    KivFenwaModelOutput& output = m_talk.GetOutput();
+    output.timestamp = task.time;
+    node.Process(output);
     LearnFacts(wishes.model_changes);
 }
 

@@ -23,6 +23,8 @@ struct KivFrameInfo {
     uint64_t capture_tick = 0;  // 0: unknown
     uint32_t loss_reason = 0;   // 0 to 3
     uint32_t temporal_id = kNoTemporalId;
+    uint8_t max_temporal_id = 0;
+    uint16_t frame_num = 0;  // AV1: pictures since the last key frame; 0: also unknown
     uint16_t sequence_number = 0;
     bool key_frame = false;  // H.264: the buffer itself finds only units that are IDR slices
 };

@@ -88,10 +88,18 @@ bool CD3D11Chain::CreateSwapChain(HWND window, const RECT& area) {
         !m_log.Check(adapter->GetParent(IID_IDXGIFactory1, KivOut(factory)),
                      "CDirect3D11Draw::CreateSwapChain get dxgiFactory1 failed, "))
         return false;
-    const auto newer_factory = KivQueryObject<IDXGIFactory2>(factory.Get(), IID_IDXGIFactory2);
+    if (!CreateSwapChainBy(*factory, window, area)) return false;
+    // Or Alt+Enter makes a full screen of it.
+    m_log.Check(factory->MakeWindowAssociation(window, DXGI_MWA_NO_WINDOW_CHANGES | DXGI_MWA_NO_ALT_ENTER),
+                "CDirect3D11Draw::CreateSwapChain MakeWindowAssociation failed, ");
+    return true;
+}
+
+bool CD3D11Chain::CreateSwapChainBy(IDXGIFactory1& factory, HWND window, const RECT& area) {
+    const auto newer_factory = KivQueryObject<IDXGIFactory2>(&factory, IID_IDXGIFactory2);
     if (!newer_factory) {
         DXGI_SWAP_CHAIN_DESC description = Describe(window, area);
-        return m_log.Check(factory->CreateSwapChain(m_device.Get(), &description, m_swapChain.Out()),
+        return m_log.Check(factory.CreateSwapChain(m_device.Get(), &description, m_swapChain.Out()),
                            "CDirect3D11Draw::CreateSwapChain CreateSwapChain failed, ");
     }
     if (!KivQueryObject<ID3D11Device1>(m_device.Get(), IID_ID3D11Device1) ||

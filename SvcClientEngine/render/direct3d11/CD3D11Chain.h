@@ -34,6 +34,7 @@ public:
 private:
     bool CreateDevice(HWND window, const RECT& area);
     bool CreateSwapChain(HWND window, const RECT& area);
+    bool CreateSwapChainBy(IDXGIFactory1& factory, HWND window, const RECT& area);
     bool CreateTarget(const RECT& area);
 
     const CD3D11Log& m_log;

@@ -14,7 +14,7 @@ constexpr double kRise = 0.5;   // how fast complexity is learned
 constexpr double kFall = 0.25;  // slower, as the next movement comes all at once
 constexpr double kMostlyNew = 0.5;
 constexpr double kCorrectionSeconds = 1;  // in which the stream gets back to its target
-constexpr double kCreditSeconds = 0.25;   // what it may save for later
+constexpr double kCreditSeconds = 0.25;   // what it may save for later while something moves
 constexpr double kLeastShare = 0.25;      // of the target, however far ahead it is
 
 double Shrink(double quantiser) {
@@ -32,7 +32,8 @@ void CRateControl::Reset(int64_t pixels) {
 
 void CRateControl::Advance(int64_t milliseconds) {
     m_ahead -= m_target.bitrate * static_cast<double>(milliseconds) / 1000;
-    m_ahead = std::max(m_ahead, -m_target.bitrate * kCreditSeconds);
+    const double credit = m_rested ? m_target.burst_seconds : kCreditSeconds;
+    m_ahead = std::max(m_ahead, -m_target.bitrate * credit);
 }
 
 bool CRateControl::MustSkip() const {
@@ -55,14 +56,21 @@ double CRateControl::BaseQuantiser() const {
 
 int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& change) const {
     double quantiser = BaseQuantiser();
+    // With it, a picture that is all new takes what was saved.
+    const double affordable = 6 * std::log2(m_newComplexity / std::max(-m_ahead, 1.0));
     if (change.still) {
         // It gets sharper with what the target leaves, in the layer that lasts.
-        quantiser = m_lastBase - (temporal_id == 0 && m_ahead < 0);
-    } else if (change.novelty > 0) {
-        const double room = m_target.max_bitrate * m_target.burst_seconds - std::max(m_ahead, 0.0);
-        const double least = m_target.bitrate * m_target.burst_seconds * kLeastShare;
-        quantiser =
-            std::max(quantiser, 6 * std::log2(m_newComplexity * change.novelty / std::max(room, least)));
+        quantiser = m_lastBase;
+        if (temporal_id == 0 && m_ahead < 0) quantiser = std::min(quantiser - 1, affordable);
+    } else {
+        if (change.novelty > 0) {
+            const double room = m_target.max_bitrate * m_target.burst_seconds - std::max(m_ahead, 0.0);
+            const double least = m_target.bitrate * m_target.burst_seconds * kLeastShare;
+            quantiser =
+                std::max(quantiser, 6 * std::log2(m_newComplexity * change.novelty / std::max(room, least)));
+        }
+        // Only a rest saves so much. The next page is sharp at once.
+        if (m_ahead < -m_target.bitrate * kCreditSeconds) quantiser = std::min(quantiser, affordable);
     }
     quantiser += kLayerOffset[temporal_id];
     return static_cast<int32_t>(std::lround(std::clamp<double>(quantiser, m_target.min_qp, m_target.max_qp)));
@@ -71,6 +79,7 @@ int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& 
 void CRateControl::OnCoded(int32_t temporal_id, const PictureChange& change, int32_t quantiser, int64_t bits) {
     m_ahead += static_cast<double>(bits);
     if (temporal_id == 0) m_lastBase = quantiser;
+    m_rested = change.still;
     if (change.still) return;  // tells nothing of the next movement
     const double complexity = static_cast<double>(bits) / Shrink(quantiser);
     if (change.novelty > kMostlyNew) {

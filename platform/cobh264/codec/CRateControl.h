@@ -43,4 +43,5 @@ private:
     double m_newComplexity = 0;  // of a picture that is all new
     int32_t m_lastBase = 0;      // quantiser of the base layer's last picture
     double m_ahead = 0;          // bits sent beyond the target
+    bool m_rested = false;       // the last picture was as the one before
 };

@@ -15,6 +15,7 @@ constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
 constexpr double kLeastFrameRate = 1;
+constexpr uint32_t kLargestSlice = 1 << 24;  // bytes; x264 counts them in bits
 
 int32_t GetLimit(int32_t limit, int32_t otherwise) {
     return limit > 0 ? std::min(limit, 51) : otherwise;
@@ -45,7 +46,9 @@ StreamSettings GetSettings(const CodecEncodeParam& param, const CodecLayerParam&
     settings.format.adaptive_quant = param.adaptive_quant != 0;
     settings.format.threads = threads ? slices : 1;
     settings.slices.count = slices;
-    if (layer.slice_mode == CODEC_SLICE_SIZE) settings.slices.size = static_cast<int32_t>(layer.max_nalu_size);
+    if (layer.slice_mode == CODEC_SLICE_SIZE) {
+        settings.slices.size = static_cast<int32_t>(std::min<uint32_t>(layer.max_nalu_size, kLargestSlice));
+    }
     if (param.rc_mode == CODEC_RC_OFF) settings.fixed_quantiser = std::clamp(layer.layer_qp, 1, 51);
     settings.recovery = param.enable_long_term_reference != 0;
     settings.rate = GetRateTarget(param, layer);

@@ -129,8 +129,13 @@ protected:
 inline constexpr IID IID_IDXGISwapChain{
     0x310D36A0, 0xD2E7, 0x4C0A, {0xAA, 0x04, 0x6A, 0x9D, 0x23, 0xB8, 0x88, 0x6A}};
 
+// What the factory leaves alone of a window that has a chain. By itself it makes a full screen of it on
+// Alt+Enter.
+constexpr UINT DXGI_MWA_NO_WINDOW_CHANGES = 1;
+constexpr UINT DXGI_MWA_NO_ALT_ENTER = 2;
 struct IDXGIFactory : IDXGIObject {
     virtual HRESULT EnumAdapters(UINT index, IDXGIAdapter** adapter) = 0;
+    virtual HRESULT MakeWindowAssociation(HWND window, UINT flags) = 0;
     virtual HRESULT CreateSwapChain(IUnknown* device, DXGI_SWAP_CHAIN_DESC* description,
                                     IDXGISwapChain** swap_chain) = 0;
 

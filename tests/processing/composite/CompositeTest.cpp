@@ -28,6 +28,10 @@ TEST_F(CompositeHost, PlacesMainPictureAndThumbnails) {
     // A main picture that is lower than its band lies at its top.
     Deliver(1, Flat(kRed, 1280, 320).Get());
     EXPECT_EQ(FindColor(Compose({1, 2}).Get(), kRed), (Area{0, 180, 1280, 320}));
+
+    // A window that is hardly more than a line costs nobody the picture.
+    Deliver(2, Flat(kGreen, 2, 1280).Get());
+    EXPECT_TRUE(Compose({1, 2}));
 }
 
 TEST_F(CompositeHost, FitsSinglePictures) {

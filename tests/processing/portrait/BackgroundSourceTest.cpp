@@ -74,6 +74,11 @@ TEST_F(BackgroundSourceTest, RefusesWhatItCannotShow) {
     for (const uint32_t type : {0, 2, 3, 10, 14, 15, 17, 18, 20, 21, 25, 1000})
         EXPECT_EQ(Load(type, 16, 16, bytes.data(), bytes.size()), ZEL_E_INVALIDARG) << type;
     for (const uint32_t type : {23, 24}) EXPECT_EQ(Load(type, 16, 16, "no file", 7), ZEL_E_FAIL);
+    std::vector<uint8_t> film = ReadFile(WriteFilm({}));
+    const auto pictures = std::ranges::search(film, std::string_view("mdat")).end();
+    std::fill(pictures, std::ranges::search(film, std::string_view("moov")).begin() - 4, uint8_t{0});
+    const std::string damaged = WriteFile("damaged.mp4", film);
+    EXPECT_EQ(Load(24, 0, 0, damaged.data(), damaged.size()), ZEL_E_FAIL);
     EXPECT_EQ(LoadBackground(nullptr, &format, bytes.data(), 16, 0, false, &source), ZEL_E_POINTER);
     EXPECT_EQ(source, before);
     EXPECT_EQ(Load(99, 0, 0, nullptr, 0), ZEL_S_OK);

@@ -245,17 +245,25 @@ TEST_F(BlendTest, PersonBeforeTheBlurredPicture) {
     }
 }
 
+// As much on each machine, whichever size its model takes.
 TEST_F(BlendTest, HigherLevelsBlurMore) {
-    const OwnedPicture small(zel::ZelI420, kModel.width, kModel.height);
-    Paint(View(small), [](int plane, uint32_t x, uint32_t) { return plane == 0 && x / 16 % 2 ? 200 : 50; });
-    double before = 150;  // between the darkest and the brightest place
-    for (const uint32_t level : {1, 3, 10}) {
-        ASSERT_EQ(background.Blur(View(small), level, kModel), ZEL_S_OK);
+    const auto get_contrast = [&](KivPictureSize model, uint32_t level) {
+        const OwnedPicture small(zel::ZelI420, model.width, model.height);
+        Paint(View(small), [&](int plane, uint32_t x, uint32_t) {
+            return plane == 0 && x * 16 / model.width % 2 ? 200 : 50;
+        });
+        EXPECT_EQ(background.Blur(View(small), level, kModel), ZEL_S_OK);
         const KivPictureView& view = background.GetView();
         const uint8_t* const row = view.planes[0] + size_t{72} * view.strides[0];
         const auto [low, high] = std::minmax_element(row + 80, row + 176);
-        EXPECT_LT(*high - *low, before) << level;
-        before = *high - *low;
+        return *high - *low;
+    };
+    int before = 150;
+    for (const uint32_t level : {1, 3, 10}) {
+        const int now = get_contrast({256, 144}, level);
+        EXPECT_LT(now, before) << level;
+        EXPECT_NEAR(get_contrast({640, 360}, level), now, 8) << level;
+        before = now;
     }
 }
 
@@ -273,21 +281,13 @@ TEST_F(BlendTest, ANewBackgroundIsSeenInTheNextPicture) {
     EXPECT_TRUE(background.NeedsBlur(frame)) << "the last background would stay";
 }
 
-// Until a film has begun there is the picture before it, or none.
 TEST_F(BlendTest, WaitsForTheFirstPictureOfAFilm) {
     const Film film{.encoder = "libx264", .width = 640, .height = 360, .count = 3, .first = 0x31};
     const Frame frame = kFrames[0];
-    for (const bool has_picture : {false, true}) {
-        KivTesting::FailNext("IVideoProcess::Process", 1);
-        ASSERT_EQ(LoadFile(kKivFilmFile, film), ZEL_S_OK);
-        ASSERT_EQ(background.Fit(frame.size), has_picture ? ZEL_S_OK : ZEL_E_PLATFORM);
-        if (has_picture) {
-            EXPECT_TRUE(Shows(frame, Number(0x31), {1, 1}, 5));
-        }
-        KivTesting::AdvanceTime(40'000);
-        ASSERT_EQ(background.Fit(frame.size), ZEL_S_OK);
-        EXPECT_TRUE(Shows(frame, Number(0x31), {1, 1}, 5));
-    }
+    KivTesting::FailNext("IVideoProcess::Process", 1);
+    ASSERT_EQ(LoadFile(kKivFilmFile, film), ZEL_S_OK);
+    ASSERT_EQ(background.Fit(frame.size), ZEL_S_OK);
+    EXPECT_TRUE(Shows(frame, Number(0x31), {1, 1}, 5));
 }
 
 // Before the first mask nobody is in the picture, and a mask of another size is no use.

@@ -117,11 +117,11 @@ TEST_F(EffectsTest, GesturesLeaveOtherFormatsAlone) {
     EXPECT_EQ(Show(picture), picture);
 }
 
-TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAlone) {
+TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAloneAndHidesTheRoom) {
     KivTesting::SetTime(100'000'000);
     SetBackground(*m_filter, kWall);
     uint32_t time = 1000;
-    const auto show_for = [&](int seconds) {
+    const auto show_for = [&](int seconds, const Yuv& seen) {
         const int before = m_model->asked;
         KivPtr<IKivVideoSample> last;
         for (int i = 0; i < seconds * 30; ++i) {
@@ -129,16 +129,16 @@ TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAlone) {
             last = Show(MakePicture(320, 180, time += 33, kPerson));
             if (!last) break;
         }
-        EXPECT_TRUE(last && IsNear(GetPixel(last.Get(), 50, 90), kPerson)) << "the last mask holds";
+        EXPECT_TRUE(last && IsNear(GetPixel(last.Get(), 50, 90), seen));
         return m_model->asked - before;
     };
-    EXPECT_GT(show_for(2), 40);
+    EXPECT_GT(show_for(2, kPerson), 40);
     m_model->hangs = true;
-    const int asked = show_for(20);
-    EXPECT_TRUE(asked >= 3 && asked <= 5) << asked;
+    const int asked = show_for(20, kWall);
+    EXPECT_TRUE(asked >= 6 && asked <= 9) << asked;
     m_model->hangs = false;
-    show_for(5);
-    EXPECT_GT(show_for(2), 40);
+    show_for(5, kPerson);
+    EXPECT_GT(show_for(2, kPerson), 40);
 }
 
 // Two rates choose pictures, one for the models and one for analysis: they must meet.

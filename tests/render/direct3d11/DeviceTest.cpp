@@ -118,6 +118,13 @@ TEST_F(Direct3D11Device, FailuresPassOrAreReported) {
     }
 }
 
+TEST_F(Direct3D11Device, LeavesAltAndEnterToTheHost) {
+    KivTesting::KeepLog(1);
+    KivTesting::FailNext("IDXGIFactory::MakeWindowAssociation", Code(E_FAIL));
+    EXPECT_TRUE(MakeDrawer());
+    EXPECT_NE(KivTesting::TakeLog().find("MakeWindowAssociation failed"), std::string::npos);
+}
+
 TEST_F(Direct3D11Device, LostOnesAreLoggedWithTheirCode) {
     const auto drawer = MakeDrawer();
     Arrange(*drawer, {64, 48, 64, 48});
