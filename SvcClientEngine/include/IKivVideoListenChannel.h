@@ -48,9 +48,11 @@ public:
 // One incoming video stream: takes units from the host's RTP stack, decodes them on a thread that channels
 // share, and hands the pictures to its consumers.
 //
-// Hosts are called without a lock, and may call anything here from there. Stop waits for a picture that is
-// being handed out, SetNotifySink for a call to the sink before, the last reference for all that still
-// runs: 1.2 seconds at most each.
+// Hosts are called without a lock, and may call anything here from there. From other threads there is a wait,
+// of 1.2 seconds at most each, for calls that still run:
+// - Stop: for the frame in work, with its consumers, but not for the notify sink;
+// - what replaces or removes a sink, syncer, transport or consumer: for calls to that one;
+// - the last reference: for all of them.
 class IKivVideoListenChannel : public IKivVideoProvider, public IKivVideoMetricsGetter {
 public:
     static constexpr KivIid kIid{0xA90EEBEE, 0xE671, 0x4B08, {0x99, 0xFD, 0xFB, 0xF7, 0x0D, 0x37, 0x5B, 0xC9}};

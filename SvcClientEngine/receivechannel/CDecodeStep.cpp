@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <new>
 #include <string>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivVideoDecoderFactory.h"
 #include "KoTime.h"
+#include "SkipMetadata.h"
 
 namespace torva {
 namespace {
@@ -21,7 +24,6 @@ constexpr uint32_t kSetContentSei = 6;
 constexpr uint32_t kSetIdentity = 7;
 constexpr uint32_t kSetViewInfo = 11;
 
-constexpr uint8_t kSei = 6;
 constexpr std::span<const uint8_t> kStartCode = CEncodedFrame::kStartCode;
 
 uint32_t ToCodecType(uint32_t rtp_codec) {
@@ -83,12 +85,14 @@ void CDecodeStep::ReleaseDecoder() {
 }
 
 void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
+    KivPtr<IKivDecoder> reference = KivAdopt(decoder);  // is given back if there is no memory
     std::shared_ptr<Decoder> attached;
     if (decoder) {
+        attached.reset(new Decoder{.object = nullptr, .of_host = true});
+        attached->object = reference.Detach();
         uint32_t ware_type = 0;
         decoder->IsHWDecoder(&ware_type);
         m_settings.ware_type = ware_type;
-        attached.reset(new Decoder{.object = decoder, .of_host = true});
     }
     {
         const std::lock_guard lock(m_mutex);
@@ -154,7 +158,12 @@ bool CDecodeStep::SetAVSyncer(IKivAVSyncer* syncer) {
 bool CDecodeStep::OnFrameReady(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame) {
     if (m_busy.exchange(true)) return false;
     if (m_begins.exchange(false)) Begin();
-    const bool done = TakeFrame(buffer, frame);
+    bool done = true;
+    try {
+        done = TakeFrame(buffer, frame);
+    } catch (const std::bad_alloc&) {
+        m_notifier.OnKeyFrameLost();
+    }
     m_busy = false;
     return done;
 }
@@ -164,8 +173,9 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
     if (AVSync(buffer, frame) == Due::kLater || buffer.IsClosed()) return false;
     const KivFrameInfo& info = frame.GetInfo();
     m_settings.relay_flags = 0;
+    const bool ssrc_changed = std::exchange(m_ssrc, info.ssrc) != info.ssrc;
     // A key frame may be asked for while consumers still hold up the frame in which the decoder found a loss.
-    m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, false);
+    m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, ssrc_changed);
     const std::shared_ptr<Decoder> decoder = ChooseDecoder(info);
     bool picture = false;
     if (decoder) {
@@ -182,10 +192,8 @@ bool CDecodeStep::TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& fram
     if (decoder ? !decoder->begun : !info.key_frame && KivNowMs() >= m_next_decoder)
         m_notifier.OnKeyFrameLost();
 
-    const bool force = m_settings.force_key_frames;
-    if (!picture || force || m_settings.ware_type == 1) {
-        m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, std::exchange(m_ssrc, info.ssrc) != info.ssrc);
-    }
+    // Pictures from hardware clear it.
+    if (m_settings.ware_type == 1) m_notifier.SetRequest(info.rtp_time_stamp, info.ssrc, ssrc_changed);
     const bool shown = picture && !m_settings.hidden;
     m_metrics.OnFrameDecoded(
         info, {.shown = shown,
@@ -322,7 +330,10 @@ void CDecodeStep::ApplyDecoderConfig(Decoder& decoder) {
 
 void CDecodeStep::ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, uint32_t time_stamp) {
     const uint32_t codec_type = m_settings.codec_type;
-    if (codec_type != KIV_CODEC_AV1 && (unit[kStartCode.size()] & 0x1F) != kSei) return;
+    if (codec_type != KIV_CODEC_AV1) {
+        unit = unit.first(unit.size() - SkipMetadata(unit.subspan(kStartCode.size())).size());
+        if (unit.size() == kStartCode.size()) return;
+    }
     const CStreamMetadata::Found found = m_metadata.TakeUnit(unit, codec_type, time_stamp);
     if (found.sharpness) m_pictures.OnDecodeContentChange(*found.sharpness < 50 ? 2 : 1, *found.sharpness, 0);
     if (found.view) decoder.object->SetOption(kSetViewInfo, &*found.view);
@@ -357,17 +368,20 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
 }
 
 bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
-    const uint32_t time_stamp = frame.GetInfo().time_stamp;
+    const KivFrameInfo& info = frame.GetInfo();
+    const uint32_t time_stamp = info.time_stamp;
     const bool av1 = m_settings.codec_type == KIV_CODEC_AV1;
-    const bool follows_loss = av1 && m_losses.FollowsLoss(frame.GetInfo());
-    if (follows_loss) m_notifier.OnKeyFrameLost();
+    const bool decodes = !av1 || m_losses.CanDecode(info);
     bool picture = false;
     for (const CEncodedLayer& layer : frame.GetLayers()) {
         const std::span<const uint8_t> unit = frame.GetBytes(layer);
         ReadMetadata(decoder, unit, time_stamp);
-        if (av1 && !follows_loss) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
+        if (av1 && decodes) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
     }
-    if (!av1) {
+    if (av1) {
+        if (!picture && !decoder.of_host) m_losses.OnNoPicture(info);  // the host's may take their time
+        if (m_losses.HasLost()) m_notifier.OnKeyFrameLost();
+    } else {
         const KivResult result =
             DecodeUnits(decoder, time_stamp, frame.GetBytes(), frame.GetLayers().size(), true, &picture);
         DumpFrame(frame, result);
@@ -440,7 +454,8 @@ KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint
         unit = unit.subspan(kStartCode.size());
     }
     if (m_busy.exchange(true)) return ZEL_E_FAIL;
-    const KivResult result = TakeRelayed(*decoder, format, unit, flags);
+    const KivResult result =
+        KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return TakeRelayed(*decoder, format, unit, flags); });
     m_busy = false;
     return result;
 }

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <string>
 
-#include "KivCatchNoMemory.h"
 #include "KivFile.h"
 #include "KivLog.h"
 
@@ -60,39 +59,44 @@ KivResult CKivVideoListenChannel::Initialize(uint32_t video_type, uint32_t codec
 }
 
 KivResult CKivVideoListenChannel::Start() {
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
-        const std::shared_ptr<CListenParts> parts = m_parts;
-        if (!parts->decoding.CreateDecoder()) {
+    return Run([this](CListenParts& parts) {
+        if (!parts.decoding.CreateDecoder()) {
             KivLogThis(1, "CKivVideoListenChannel::Start(), RecoverChannelSetting Fail");
             return ZEL_E_POINTER;
         }
         const std::lock_guard lock(m_life_mutex);
         if (m_started) return ZEL_S_OK;
-        parts->settings.TellDecoder();
-        parts->decoding.Start();
-        parts->metrics.Start();
-        KivResult result = CreateBuffer();
-        if (result == ZEL_S_OK) result = parts->notifier.Start(parts);
-        if (result != ZEL_S_OK) {
-            KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
-            parts->notifier.Stop();
-            return result;
-        }
-        m_started = true;
-        if (parts->settings.is_share && m_store.GetFeatureToggle(zelStore::MediaStateShareDrop)) {
-            const std::string key = "Metrics_media_state_share_" + std::to_string(parts->settings.vid);
-            const uint64_t bound = m_store.BindConfig(
-                key,
-                [metrics = std::weak_ptr(parts)](const zelStore::ZelConfigEvent&) {
-                    const std::shared_ptr<CListenParts> alive = metrics.lock();
-                    const KivMediaState state = alive ? alive->metrics.TakeMediaState() : KivMediaState{};
-                    return ConfigData(&state, sizeof(state));
-                },
-                2);
-            if (bound == 0) KivLogThis(0, "torva::CKivVideoListenChannel::Start", key, " bind failed");
-        }
-        return ZEL_S_OK;
+        const KivResult result = KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [this] { return CreateResources(); });
+        m_started = result == ZEL_S_OK;
+        if (m_started) return ZEL_S_OK;
+        KivLogThis(1, "CKivVideoListenChannel::Start(), CreateResources Fail");
+        parts.notifier.Stop();
+        TakeBuffer();
+        return result;
     });
+}
+
+KivResult CKivVideoListenChannel::CreateResources() {
+    CListenParts& parts = *m_parts;
+    parts.settings.TellDecoder();
+    parts.decoding.Start();
+    parts.metrics.Start();
+    if (parts.settings.is_share && m_store.GetFeatureToggle(zelStore::MediaStateShareDrop)) ProvideMediaState();
+    const KivResult result = CreateBuffer();
+    return result == ZEL_S_OK ? parts.notifier.Start(m_parts) : result;
+}
+
+void CKivVideoListenChannel::ProvideMediaState() {
+    const std::string key = "Metrics_media_state_share_" + std::to_string(m_parts->settings.vid);
+    const uint64_t bound = m_store.BindConfig(
+        key,
+        [metrics = std::weak_ptr(m_parts)](const zelStore::ZelConfigEvent&) {
+            const std::shared_ptr<CListenParts> alive = metrics.lock();
+            const KivMediaState state = alive ? alive->metrics.TakeMediaState() : KivMediaState{};
+            return ConfigData(&state, sizeof(state));
+        },
+        2);
+    if (bound == 0) KivLogThis(0, "torva::CKivVideoListenChannel::Start", key, " bind failed");
 }
 
 KivResult CKivVideoListenChannel::Stop() {
@@ -165,19 +169,20 @@ std::shared_ptr<KivVideoReceivingBuffer> CKivVideoListenChannel::GetBuffer() {
 KivResult CKivVideoListenChannel::OnRecvMediaData(const KivEncodedUnit* unit, const uint16_t* sequence_number) {
     if (!m_initialized) return ZEL_E_FAIL;
     if (!unit) return ZEL_E_INVALIDARG;
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    parts->metrics.OnUnit(*unit);
-    if (!m_started) return ZEL_S_OK;
-    KivPacketNode node;
-    const KivResult result = parts->input.Take(*unit, sequence_number ? *sequence_number : 0, node);
-    if (result != ZEL_S_OK) return result;
-    const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer();
-    if (const KivResult added = buffer ? buffer->ProcPacket(node) : ZEL_S_OK; added != ZEL_S_OK) {
-        KivLogEvery(
-            60, 1,
-            "CKivVideoListenChannel::OnRecvMediaData,AddPacket to Receiving Buffer Failed, lret = ", added);
-    }
-    return ZEL_S_OK;
+    return Run([=, this](CListenParts& parts) {
+        parts.metrics.OnUnit(*unit);
+        if (!m_started) return ZEL_S_OK;
+        KivPacketNode node;
+        const KivResult result = parts.input.Take(*unit, sequence_number ? *sequence_number : 0, node);
+        if (result != ZEL_S_OK) return result;
+        const std::shared_ptr<KivVideoReceivingBuffer> buffer = GetBuffer();
+        if (const KivResult added = buffer ? buffer->ProcPacket(node) : ZEL_S_OK; added != ZEL_S_OK) {
+            KivLogEvery(
+                60, 1,
+                "CKivVideoListenChannel::OnRecvMediaData,AddPacket to Receiving Buffer Failed, lret = ", added);
+        }
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::SetSourceId(uint32_t source_id) {
@@ -197,27 +202,35 @@ KivResult CKivVideoListenChannel::ResetDecoderState() {
 }
 
 KivResult CKivVideoListenChannel::SetNotifySink(IKivVideoListenChannelNotifySink* sink) {
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    parts->notifier.SetSink(sink);
-    return ZEL_S_OK;
+    return Run([=](CListenParts& parts) {
+        parts.notifier.SetSink(sink);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::SetVideoTransport(IKivVideoTransport* transport, bool live) {
     KivLogThis(2, "CKivVideoListenChannel::SetVideoTransport(),m_uSourceId=", GetSourceId(),
                ",pTransport=", static_cast<const void*>(transport), ",bLive=", live);
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    parts->decoding.SetTransport(transport, live);
-    return ZEL_S_OK;
+    return Run([=](CListenParts& parts) {
+        parts.decoding.SetTransport(transport, live);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::AttachInterface(uint32_t kind, void* object) {
-    if (kind == KIV_INTERFACE_DECODER) m_parts->decoding.AttachDecoder(static_cast<IKivDecoder*>(object));
-    return ZEL_S_OK;
+    if (kind != KIV_INTERFACE_DECODER) return ZEL_S_OK;
+    return Run([=](CListenParts& parts) {
+        parts.decoding.AttachDecoder(static_cast<IKivDecoder*>(object));
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::DetachInterface(uint32_t kind) {
-    if (kind == KIV_INTERFACE_DECODER) m_parts->decoding.ReleaseDecoder();
-    return ZEL_S_OK;
+    if (kind != KIV_INTERFACE_DECODER) return ZEL_S_OK;
+    return Run([](CListenParts& parts) {
+        parts.decoding.ReleaseDecoder();
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::GetInterface(uint32_t kind, void** object) {
@@ -228,9 +241,10 @@ KivResult CKivVideoListenChannel::GetInterface(uint32_t kind, void** object) {
 }
 
 KivResult CKivVideoListenChannel::SetAVSyncer(IKivAVSyncer* syncer, uint32_t) {
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    parts->decoding.SetAVSyncer(syncer);
-    return ZEL_S_OK;
+    return Run([=](CListenParts& parts) {
+        parts.decoding.SetAVSyncer(syncer);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoListenChannel::EnableSmoothPlay(bool enable) {
@@ -241,8 +255,8 @@ KivResult CKivVideoListenChannel::EnableSmoothPlay(bool enable) {
 KivResult CKivVideoListenChannel::DecodeRelayedNal(const KivVideoFormat* format, const uint8_t* data,
                                                    uint32_t length, uint32_t flags) {
     if (!format) return ZEL_E_INVALIDARG;
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    return parts->decoding.DecodeRelayedNal(*format, data, length, flags);
+    return Run(
+        [=](CListenParts& parts) { return parts.decoding.DecodeRelayedNal(*format, data, length, flags); });
 }
 
 KivResult CKivVideoListenChannel::SetRTPChannel(IKivRtpChannel* channel) {
@@ -265,15 +279,16 @@ void CKivVideoListenChannel::RequestRenderIndication(bool request) {
 
 KivResult CKivVideoListenChannel::RunOcr(IKivVideoSample* sample, uint32_t request) {
     if (!sample) return ZEL_E_INVALIDARG;
-    const std::shared_ptr<CListenParts> parts = m_parts;
-    KivLogThis(2, "CKivVideoListenChannel::RunOcr  start");
-    const std::vector<KivOcrRecord> records = parts->texts.Read(sample, request);
-    KivVideoFormat format;
-    sample->GetVideoFormat(&format);
-    parts->notifier.Tell([&](IKivVideoListenChannelNotifySink& sink) {
-        sink.OnOcrResult(format.timestamp, static_cast<int32_t>(records.size()), request, records.data());
+    return Run([=, this](CListenParts& parts) {
+        KivLogThis(2, "CKivVideoListenChannel::RunOcr  start");
+        const std::vector<KivOcrRecord> records = parts.texts.Read(sample, request);
+        KivVideoFormat format;
+        sample->GetVideoFormat(&format);
+        parts.notifier.Tell([&](IKivVideoListenChannelNotifySink& sink) {
+            sink.OnOcrResult(format.timestamp, static_cast<int32_t>(records.size()), request, records.data());
+        });
+        return ZEL_S_OK;
     });
-    return ZEL_S_OK;
 }
 
 void CKivVideoListenChannel::DeliverSample(IKivVideoSample* sample) {
@@ -282,10 +297,7 @@ void CKivVideoListenChannel::DeliverSample(IKivVideoSample* sample) {
 }
 
 KivResult CKivVideoListenChannel::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
-        const std::shared_ptr<CListenParts> parts = m_parts;
-        return parts->pictures.AppendVideoDeliverer(deliverer);
-    });
+    return Run([=](CListenParts& parts) { return parts.pictures.AppendVideoDeliverer(deliverer); });
 }
 
 KivResult CKivVideoListenChannel::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
@@ -308,7 +320,7 @@ KivResult CKivVideoListenChannel::ConfigVideoDeliverInterval(IKivVideoDeliverer*
 }
 
 KivResult CKivVideoListenChannel::QueryMetrics(uint32_t kind, char* buffer, uint32_t size) {
-    return m_parts->metrics.Query(kind, buffer, size);
+    return Run([=](CListenParts& parts) { return parts.metrics.Query(kind, buffer, size); });
 }
 
 KivResult CKivVideoListenChannel::OnRtpMonitor(int32_t kind, uint32_t value) {
@@ -319,18 +331,22 @@ KivResult CKivVideoListenChannel::OnRtpMonitor(int32_t kind, uint32_t value) {
 KivResult CKivVideoListenChannel::InitZelConfig(uint32_t call_id, uint32_t session_type, uint32_t direction) {
     KivLogThis(2, "torva::CKivVideoListenChannel::InitZelConfig, callId=", call_id,
                ", sessionType=", session_type, ", dir=", direction);
-    if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0) return ZEL_E_FAIL;
-    constexpr uint32_t kReceive = 2;
-    const bool video = session_type == zel::ZelSessionV || session_type == zel::ZelSessionVS;
-    if (m_parts->flicker.IsWanted() && (direction & kReceive) != 0 && video) {
-        m_parts->flicker.Enable(true, m_store);
-    } else {
-        KivLogThis(3, "CKivVideoListenChannel::InitZelConfig, flicker detection not enabled");
-    }
-    if (session_type == zel::ZelSessionV && m_store.GetFeatureToggle(zelStore::EnableReqestCustomization)) {
-        LoadKeyFrameRequestInterval();
-    }
-    return ZEL_S_OK;
+    return Run([=, this](CListenParts& parts) {
+        if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0) {
+            return ZEL_E_FAIL;
+        }
+        constexpr uint32_t kReceive = 2;
+        const bool video = session_type == zel::ZelSessionV || session_type == zel::ZelSessionVS;
+        if (parts.flicker.IsWanted() && (direction & kReceive) != 0 && video) {
+            parts.flicker.Enable(true, m_store);
+        } else {
+            KivLogThis(3, "CKivVideoListenChannel::InitZelConfig, flicker detection not enabled");
+        }
+        if (session_type == zel::ZelSessionV && m_store.GetFeatureToggle(zelStore::EnableReqestCustomization)) {
+            LoadKeyFrameRequestInterval();
+        }
+        return ZEL_S_OK;
+    });
 }
 
 // Testers set the least time between requests for key frames in a file: 50 to 5000 ms.

@@ -10,6 +10,7 @@
 #include "CPnUnknown.h"
 #include "IKivRtpChannel.h"
 #include "IKivVideoListenChannel.h"
+#include "KivCatchNoMemory.h"
 #include "KivVideoProcess.h"
 #include "ZelConfigHelper.h"
 
@@ -96,8 +97,16 @@ private:
 
     ~CKivVideoListenChannel() override;
     void OnLastRelease() override;
+    // For calls that may take memory, or reach a host who ends the channel in there.
+    template <class Function>
+    KivResult Run(Function call) {
+        const std::shared_ptr<CListenParts> parts = m_parts;
+        return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return call(*parts); });
+    }
     std::shared_ptr<KivVideoReceivingBuffer> GetBuffer();
+    KivResult CreateResources();
     KivResult CreateBuffer();
+    void ProvideMediaState();
     std::shared_ptr<KivVideoReceivingBuffer> TakeBuffer();
     void FillStatistics(KivListenStatistics& statistics, bool delta);
     void LoadKeyFrameRequestInterval();

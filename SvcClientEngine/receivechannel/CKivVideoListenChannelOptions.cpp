@@ -1,5 +1,4 @@
 #include "CKivVideoListenChannel.h"
-#include "KivCatchNoMemory.h"
 #include "KivChannelParam.h"
 #include "KivLog.h"
 #include "KivOptionValue.h"
@@ -90,7 +89,7 @@ constexpr KivParam<CKivVideoListenChannel::Params> CKivVideoListenChannel::Param
 
 KivResult CKivVideoListenChannel::SetParams(uint32_t id, const uint32_t* value, const void* record,
                                             uint32_t length) {
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+    return Run([&](CListenParts&) {
         Params params{*this};
         KivResult result = ZEL_E_FAIL;
         if (!KivRunParam(Params::kSet, "CKivVideoListenChannel::SetParams", params, id, value,

@@ -3,6 +3,7 @@
 #include <bit>
 #include <numeric>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -72,9 +73,11 @@ void CListenNotifier::Stop() {
     if (left) TellLate();
 }
 
-// What comes up while the channel stands.
+// What comes up while the channel stands. Without memory the next run tells it.
 void CListenNotifier::TellLate() {
-    if (!m_running) m_late_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1);
+    if (m_running) return;
+    KivCatchNoMemory(ZEL_E_OUTOFMEMORY,
+                     [this] { return m_late_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1); });
 }
 
 bool CListenNotifier::SetSink(IKivVideoListenChannelNotifySink* sink) {

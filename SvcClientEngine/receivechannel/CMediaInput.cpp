@@ -1,20 +1,18 @@
 #include "CMediaInput.h"
 
-#include <algorithm>
 #include <span>
 
 #include "KivLog.h"
 #include "KivSpeaker.h"
 #include "KoTime.h"
 #include "MetadataObu.h"
+#include "SkipMetadata.h"
 
 namespace torva {
 namespace {
 
 constexpr uint8_t kIdrSlice = 5;
-constexpr uint8_t kSei = 6;
 constexpr uint8_t kSps = 7;
-constexpr uint8_t kDelimiter = 9;
 constexpr uint8_t kScalableSlice = 20;
 
 uint8_t GetType(const KivEncodedUnit& unit) {
@@ -36,15 +34,11 @@ void CMediaInput::OnKeyFrame(uint32_t rtp_time_stamp) {
 
 // Some stacks hand over whole pictures: metadata, parameter sets, slices.
 bool CMediaInput::IsH264KeyFrame(const KivEncodedUnit& unit) const {
-    constexpr uint8_t kStartCode[]{0, 0, 1};
-    uint8_t type = GetType(unit);
-    for (std::span rest(unit.data, unit.length); unit.end_of_frame && (type == kSei || type == kDelimiter);) {
-        rest = {std::ranges::search(rest, kStartCode).end(), rest.end()};
-        if (rest.empty()) break;
-        type = rest[0] & 0x1F;
-    }
+    const std::span<const uint8_t> picture = SkipMetadata({unit.data, unit.length});
+    if (picture.empty()) return false;
+    const uint8_t type = picture[0] & 0x1F;
     return type == kIdrSlice || (type == kSps && unit.end_of_frame) ||
-           (type == kScalableSlice && unit.length > 1 && (unit.data[1] & 0x40) != 0);
+           (type == kScalableSlice && picture.size() > 1 && (picture[1] & 0x40) != 0);
 }
 
 KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {

@@ -2,7 +2,9 @@
 
 #include <cstring>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
+#include "KivSpeaker.h"
 #include "KoTime.h"
 
 namespace torva {
@@ -22,6 +24,12 @@ CPictureStep::~CPictureStep() {
 
 KivResult CPictureStep::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
     if (!deliverer) return ZEL_E_INVALIDARG;
+    const KivResult result = KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [=, this] { return Append(deliverer); });
+    if (result != ZEL_S_OK) RemoveVideoDeliverer(deliverer);  // its window may know this object already
+    return result;
+}
+
+KivResult CPictureStep::Append(IKivVideoDeliverer* deliverer) {
     KivPictureSize size{};
     if (const KivPtr<IKivVideoRenderer> renderer = KivQuery<IKivVideoRenderer>(deliverer)) {
         {
@@ -62,29 +70,19 @@ KivResult CPictureStep::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
     return m_consumers.RemoveVideoDeliverer(deliverer);
 }
 
-std::vector<KivPtr<IKivVideoDeliverer>> CPictureStep::GetConsumers() {
-    std::vector<KivPtr<IKivVideoDeliverer>> consumers;
+// Takes no memory, so that whatever ends can end without.
+template <class Function>
+void CPictureStep::ForEachConsumer(Function function) {
     m_consumers.ForEachVideoDeliverer(
         [](IKivVideoDeliverer* deliverer, void* context) {
-            static_cast<decltype(consumers)*>(context)->emplace_back(deliverer);
+            (*static_cast<Function*>(context))(deliverer);
             return ZEL_S_OK;
         },
-        &consumers);
-    return consumers;
+        &function);
 }
 
-// One by one, since a list of them would need memory.
 void CPictureStep::RemoveAllVideoDeliverers() {
-    const auto take_first = [](IKivVideoDeliverer* deliverer, void* context) {
-        *static_cast<KivPtr<IKivVideoDeliverer>*>(context) = KivPtr(deliverer);
-        return ZEL_E_FAIL;
-    };
-    while (true) {
-        KivPtr<IKivVideoDeliverer> consumer;
-        m_consumers.ForEachVideoDeliverer(take_first, &consumer);
-        if (!consumer) return;
-        RemoveVideoDeliverer(consumer.Get());
-    }
+    ForEachConsumer([this](IKivVideoDeliverer* consumer) { RemoveVideoDeliverer(consumer); });
 }
 
 KivPtr<IKivVideoProvider> CPictureStep::GetProvider() {
@@ -99,10 +97,10 @@ void CPictureStep::SetProvider(KivPtr<IKivVideoProvider> provider) {
     }
     const KivPtr<IKivVideoProvider> now = GetProvider();
     if (now == provider) return;
-    for (const auto& consumer : GetConsumers()) {
-        if (provider) provider->RemoveVideoDeliverer(consumer.Get());
-        if (now) now->AppendVideoDeliverer(consumer.Get());
-    }
+    ForEachConsumer([&](IKivVideoDeliverer* consumer) {
+        if (provider) provider->RemoveVideoDeliverer(consumer);
+        if (now) now->AppendVideoDeliverer(consumer);
+    });
     if (now) {
         KivLogThis(2, "AppendVideoDeliverer, decoder is a provider:", static_cast<const void*>(now.Get()));
     }
@@ -162,8 +160,8 @@ void CPictureStep::TakeFormat(KivVideoFormat& format) {
                 ",TimeStamp=", format.timestamp, ",[CheckPoint],", m_settings.Tag());
         }
         if (rotation != last.rotation) {
-            KivLogThis(2, "CKivVideoListenChannel::OnDecoded, newRotation = ", rotation,
-                       ", m_format.rotation = ", last.rotation, ", cvo rotation changed.");
+            KivLogEvery(10, 2, "CKivVideoListenChannel::OnDecoded, newRotation = ", rotation,
+                        ", m_format.rotation = ", last.rotation, ", cvo rotation changed.", KivThis{this});
         }
         last.video_type = format.video_type;
         last.timestamp = format.timestamp;
@@ -296,10 +294,10 @@ KivResult CPictureStep::OnCodecXWareTypeChange(uint32_t ware_type) {
     KivLogThis(2, "OnCodecXWareTypeChange OnCodecXWareTypeChange wareType ", ware_type);
     m_settings.ware_type = ware_type;
     if (const KivPtr<IKivVideoProvider> provider = GetProvider()) {
-        for (const auto& consumer : GetConsumers()) {
-            if (ware_type == 1) provider->AppendVideoDeliverer(consumer.Get());
-            if (ware_type == 0) provider->RemoveVideoDeliverer(consumer.Get());
-        }
+        ForEachConsumer([&](IKivVideoDeliverer* consumer) {
+            if (ware_type == 1) provider->AppendVideoDeliverer(consumer);
+            if (ware_type == 0) provider->RemoveVideoDeliverer(consumer);
+        });
     }
     return ZEL_S_OK;
 }

@@ -25,7 +25,7 @@ public:
     void SetOwner(std::weak_ptr<void> owner) { m_owner = std::move(owner); }
 
     // Consumers
-    KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer);
+    KivResult AppendVideoDeliverer(IKivVideoDeliverer* deliverer);  // without memory nothing changes
     KivResult RemoveVideoDeliverer(IKivVideoDeliverer* deliverer);
     void RemoveAllVideoDeliverers();
     CDelivererMgr& Consumers() { return m_consumers; }
@@ -70,8 +70,10 @@ public:
 private:
     void OnRenderSizeChanged(int32_t left, int32_t top, int32_t width, int32_t height,
                              IKivVideoRenderer* renderer) override;
+    KivResult Append(IKivVideoDeliverer* deliverer);
     void UpdateRenderSize();  // the caller holds the lock
-    std::vector<KivPtr<IKivVideoDeliverer>> GetConsumers();
+    template <class Function>
+    void ForEachConsumer(Function function);
     KivPtr<IKivVideoProvider> GetProvider();
     void TakeFormat(KivVideoFormat& format);
     void Deliver(IKivVideoSample* picture);

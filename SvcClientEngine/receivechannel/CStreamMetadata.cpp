@@ -7,6 +7,7 @@
 #include "IKivVideoSample.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
+#include "KivSpeaker.h"
 
 namespace torva {
 
@@ -44,8 +45,7 @@ const FrameMetadata* CStreamMetadata::Parse(std::span<const uint8_t> unit, uint3
 
 CStreamMetadata::Found CStreamMetadata::TakeUnit(std::span<const uint8_t> unit, uint32_t codec_type,
                                                  uint32_t time_stamp) {
-    // Whole pictures begin with their metadata, which is far smaller.
-    constexpr size_t kMost = 1 << 20;
+    constexpr size_t kMost = 64 << 10;  // a hundred times what senders tell of a picture
     unit = unit.first(std::min(unit.size(), kMost));
     const std::lock_guard lock(m_mutex);
     const FrameMetadata* metadata = Parse(unit, codec_type, false);
@@ -54,13 +54,13 @@ CStreamMetadata::Found CStreamMetadata::TakeUnit(std::span<const uint8_t> unit, 
     if (metadata->has_meta_info) m_region_units.putSeiBufInPool(unit, codec_type, time_stamp);
     if (metadata->has_media_source_info) {
         if (m_source_info != metadata->media_source_info) {
-            KivLogThis(2,
-                       "CKivVideoListenChannel SetMediaSourceInfoToListenChannel[SEI_MEDIA_SOURCE_INFO] "
-                       "remoteClientType:",
-                       metadata->media_source_info.remoteClientType,
-                       " remoteOsType:", metadata->media_source_info.remoteOsType,
-                       " remoteDownSampler:", metadata->media_source_info.remoteDownSampler,
-                       " csi= ", m_settings.csi.load());
+            KivLogEvery(10, 2,
+                        "CKivVideoListenChannel SetMediaSourceInfoToListenChannel[SEI_MEDIA_SOURCE_INFO] "
+                        "remoteClientType:",
+                        metadata->media_source_info.remoteClientType,
+                        " remoteOsType:", metadata->media_source_info.remoteOsType,
+                        " remoteDownSampler:", metadata->media_source_info.remoteDownSampler,
+                        " csi= ", m_settings.csi.load(), KivThis{this});
         }
         m_source_info = metadata->media_source_info;
     }

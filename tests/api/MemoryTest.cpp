@@ -5,6 +5,7 @@
 #include "CKivEncoderCreateParam.h"
 #include "EngineHost.h"
 #include "FailingAllocation.h"
+#include "H264Units.h"
 #include "IKivVideoGestureFilter.h"
 #include "IKivVideoProcessing.h"
 #include "KivClientSettings.h"
@@ -101,29 +102,28 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
     EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, &cameras), ZEL_E_PLATFORM);
 }
 
-class Window final : public CPnUnknown<IKivVideoDeliverer> {
-public:
-    KivResult DeliverRawImage(const VideoRawDataPack*) override { return ZEL_S_OK; }
-    KivResult DeliverImage(IKivVideoSample*) override { return ZEL_S_OK; }
-};
-
 // Neither do calls to channels throw, and their ends need no memory.
 TEST(Memory, ChannelsAnswerWhenItIsShort) {
     const KivTestScope scope;
     KivTesting::KeepLog(-1);
     KivPtr<IKivEngine> engine;
     ASSERT_EQ(TorvaKivCreateEngine(engine.Out()), ZEL_S_OK);
-    const KivPtr<Window> window(new Window);
+    const KivPtr<PictureCounter> window(new PictureCounter);
     DirectLink link;
 
     // Each step with another allocation that fails, until there is none left.
-    const auto run = [](const char* step, const std::function<void()>& call,
-                        const std::function<void()>& prepare) {
+    const auto run = [](
+                         const char* step, const std::function<void()>& call,
+                         const std::function<void()>& prepare, const std::function<void()>& check = [] {}) {
         int successes = 0;
         do {
+            SCOPED_TRACE(testing::Message() << step << ", allocation " << successes);
             prepare();
-            const FailingAllocation allocation(successes);
-            ASSERT_NO_THROW(call()) << step << ", allocation " << successes;
+            {
+                const FailingAllocation allocation(successes);
+                ASSERT_NO_THROW(call());
+            }
+            check();
             ++successes;
         } while (FailingAllocation::Failed());
     };
@@ -137,17 +137,46 @@ TEST(Memory, ChannelsAnswerWhenItIsShort) {
     run("end sending", end_sending, [&] { begin_sending(), send(); });
 
     KivPtr<IKivVideoListenChannel> listener;
+    uint32_t thread_mode = 1;
     const auto begin_listening = [&] {
-        engine->CreateVideoListenChannel(2, 1, zel::ZelI420, KIV_CODEC_H264, 0, nullptr, listener.Out());
+        engine->CreateVideoListenChannel(2, thread_mode, zel::ZelI420, KIV_CODEC_H264, 0, nullptr,
+                                         listener.Out());
     };
     const auto show = [&] { listener->AppendVideoDeliverer(window.Get()); };
     const auto hide = [&] { listener->RemoveVideoDeliverer(window.Get()); };
     const auto start = [&] { listener->Start(); };
+    const auto ask = [&] {
+        char report[4096];
+        listener->QueryMetrics(0, report, sizeof(report));
+    };
+    Bytes picture;
+    for (const Bytes& part : {kPositionUnit, kSpsWithColours, kPicture}) {
+        picture.insert(picture.end(), part.begin(), part.end());
+    }
+    KivEncodedUnit unit{};
+    unit.codec = KIV_RTP_H264;
+    unit.data = picture.data() + 4;
+    unit.length = static_cast<uint32_t>(picture.size() - 4);
+    unit.marker = 1;
+    const auto receive = [&] {
+        unit.rtp_time_stamp += 3000;
+        link.SendMediaData(&unit);
+    };
+    const auto stop = [&] { listener->Stop(); };
     const auto end_listening = [&] { listener.Reset(); };
     run("show", show, begin_listening);
     run("hide", hide, [&] { begin_listening(), show(); });
     run("start", start, begin_listening);
-    run("end listening", end_listening, [&] { begin_listening(), show(), start(); });
+    run("ask", ask, begin_listening);
+    const auto listen = [&] { begin_listening(), show(), start(), listener->SetRTPChannel(&link); };
+    run("stop", stop, listen);
+    run("end listening", end_listening, listen);
+    thread_mode = 0;  // decodes on this thread
+    run("receive", receive, listen, [&] {
+        const int before = window->Count();
+        receive();
+        EXPECT_GT(window->Count(), before) << "the stream goes on";
+    });
 }
 
 }  // namespace

@@ -155,21 +155,33 @@ TEST_P(AV1LossyCall, RecoversFromLosses) {
 
 // The decoder would go on from the old page, and what rests isn't coded again.
 TEST_F(AV1Call, ShowsANewPageWhoseFirstPictureWasLost) {
-    const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE, 640, 360);
-    int page = 1;
-    call->draw = [&](int) { return MakePage(640, 360, page); };
-    call->Run(90);
-    page = 2;
-    std::optional<uint32_t> lost;
-    call->loses = [&](const KivEncodedUnit& unit) {
-        if (!lost) lost = unit.time_stamp;
-        return unit.time_stamp == lost;
-    };
-    call->Run(30);
-    call->Look();
-    call->Run(30);
-    const std::vector<int> seen = call->Look();
-    EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
+    constexpr int kFrame = 6;  // OBU type
+    for (const bool key_frame_too : {false, true}) {
+        SCOPED_TRACE(key_frame_too);
+        const std::unique_ptr<Call> call = Begin(KIV_SOURCE_SHARE);
+        int page = 1;
+        call->draw = [&](int) { return MakePage(320, 180, page); };
+        call->Run(90);
+        call->Look();
+        page = 2;
+        std::optional<uint32_t> lost, lost_key_frame;
+        call->loses = [&](const KivEncodedUnit& unit) {
+            if (!lost) lost = unit.time_stamp;
+            if (key_frame_too && unit.key_frame == 1 && !lost_key_frame) lost_key_frame = unit.time_stamp;
+            // What lies before the key frame's picture arrives.
+            return unit.time_stamp == lost ||
+                   (unit.time_stamp == lost_key_frame && (unit.data[0] >> 3 & 15) == kFrame);
+        };
+        call->Run(75);  // the sender takes its time between key frames
+        EXPECT_EQ(lost_key_frame.has_value(), key_frame_too);
+        const size_t shown = call->shown->Count();
+        std::vector<int> seen = call->Look();
+        EXPECT_EQ(std::ranges::count_if(seen, [](int psnr) { return psnr >= 30; }), shown)
+            << testing::PrintToString(seen);
+        call->Run(30);
+        seen = call->Look();
+        EXPECT_GE(std::ranges::min(seen), 30) << testing::PrintToString(seen);
+    }
 }
 
 // The first page takes as many bits as some seconds are worth, and yet no picture is left out.

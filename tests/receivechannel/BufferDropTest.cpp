@@ -145,6 +145,16 @@ TEST_F(BufferDrop, CatchesUpWhenTheThreadComesLate) {
     EXPECT_EQ(TakeReceived(), "0 1 2 3 4 ");
     KivTesting::AdvanceTime(15'000);
     EXPECT_EQ(TakeReceived(), "5 ");
+
+    // Consumers aren't to blame for that, so nothing is left out.
+    m_on_call = [](KivVideoReceivingBuffer& from, CEncodedFrame&) {
+        EXPECT_FALSE(from.IsOvertaken());
+        from.OnConsumed(1000);
+    };
+    KivTesting::AdvanceTime(15'000);
+    KivTesting::SetTime(KivNowMs() * 1000 + 200'000);
+    KivTesting::AdvanceTime(15'000);
+    EXPECT_EQ(TakeReceived(), "6 7 8 9 ");
 }
 
 // Where decoding alone takes longer than the stream, leaving out pictures doesn't help: some have to be shown.

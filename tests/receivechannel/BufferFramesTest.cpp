@@ -107,6 +107,14 @@ TEST_F(BufferFrames, TakeNoMemoryOnceTheStreamRuns) {
     EXPECT_EQ(GetAllocationCount(), before);
     EXPECT_EQ(received, 1000u);
 
+    // But that of a huge one goes back at once.
+    const std::string huge(2 << 20, 1);
+    for (uint32_t i = 0; i < 2; ++i) {
+        const uint64_t start = GetAllocationCount();
+        direct->ProcPacket(MakeUnit(i, huge));
+        EXPECT_GT(GetAllocationCount(), start) << i;
+    }
+
     // On the decode thread each tick counts too.
     KivTesting::SetTime(1'000'000);
     std::vector<uint64_t> counts;

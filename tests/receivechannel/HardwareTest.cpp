@@ -89,6 +89,27 @@ TEST(HardwareChannel, TellsItsDecoderOfViews) {
     EXPECT_TRUE(notes[2].starts_with("info ") && notes[2].ends_with(" 9")) << notes[2];
 }
 
+// By which the sender knows whether a key frame has left since.
+TEST(HardwareChannel, NamesTheNewestPictureInItsRequests) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    HostMediaCodecs host(HostMediaCodecs::Thread::kCallers);
+    const FedStream stream(160, 90, 2);
+    uint32_t asked = 0;
+    ListenRecorder heard;
+    heard.on_key_frame = [&](uint32_t time_stamp) { asked = time_stamp; };
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    AllowHardware(*channel);
+    channel->SetNotifySink(&heard);
+    const uint8_t on = 1;
+    channel->SetOption(ListenChannelOption_RequestIDR, &on);
+    channel->Start();
+    for (const uint16_t i : {0, 1}) stream.Feed(*channel, i, 100 + i * 33, i);
+    EXPECT_EQ(GetWareType(*channel), 1u);
+    KivTesting::AdvanceTime(60000);
+    EXPECT_EQ(asked, 133u * 90);
+}
+
 // A decoder that begins anew doesn't lose its place to nobody.
 TEST(HardwareChannel, KeepsItsPlaceWhenAllAreTaken) {
     const KivTestScope scope;

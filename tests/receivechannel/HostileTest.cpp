@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "AllocationCount.h"
 #include "ListenChannelTarget.h"
 #include "MetadataPayload.h"
 #include "ReceiveHost.h"
@@ -31,6 +32,21 @@ Bytes MaskUnit(uint32_t width, uint32_t height) {
     std::vector<uint8_t> unit;
     WriteSeiUnit(unit, payload);
     return Bytes(unit.begin() + 4, unit.end());
+}
+
+// It waits for its picture, of which there may never be one.
+TEST(Hostile, MetadataHoldsLittleMemory) {
+    const KivTestScope scope;
+    const KivListenSettings settings(1);
+    CStreamMetadata metadata(settings);
+    Bytes unit{0, 0, 0, 1};
+    const Bytes mask = MaskUnit(160, 90);
+    unit.insert(unit.end(), mask.begin(), mask.end());
+    unit.resize(1 << 20, 0x55);
+    metadata.TakeUnit(unit, KIV_CODEC_H264, 0);
+    const uint64_t before = GetLargeAllocationCount();
+    for (uint32_t i = 1; i < 30; ++i) metadata.TakeUnit(unit, KIV_CODEC_H264, i * 4);
+    EXPECT_EQ(GetLargeAllocationCount(), before);
 }
 
 // Whatever came before, the next sound key frame shows a picture.

@@ -152,7 +152,7 @@ TEST_F(LossTest, SmoothPlayComesBackToItsOldDelay) {
     };
     for (const uint32_t thread_mode : {0, 1}) {
         const std::vector<int> delays = play(thread_mode);
-        ASSERT_GE(delays.size(), thread_mode == 0 ? 900u : 864u);
+        ASSERT_EQ(delays.size(), thread_mode == 0 ? 900u : 864u);
         EXPECT_LT(delays[190], 60) << thread_mode;
         EXPECT_LT(delays.back(), 60) << thread_mode;
     }

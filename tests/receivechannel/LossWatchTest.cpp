@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <vector>
 
 #include "CLossWatch.h"
 
@@ -8,20 +9,28 @@ using namespace torva;
 
 namespace {
 
-// Pictures of two temporal layers; after a loss there is a key frame every ten pictures. Answers how many of
-// 100 can't be decoded.
-int CountHidden(const std::function<int(int)>& number, uint8_t max_temporal_id, int lost = -1) {
+struct Stream {
+    std::vector<uint8_t> layers;  // temporal ids, over and over
+    uint8_t max_temporal_id;
+    std::function<uint32_t(uint32_t)> number;  // by the place behind the key frame
+};
+
+// Ten pictures after one that can't be decoded there is a key frame. Answers how many of 70,000 can't be.
+uint32_t CountHidden(const Stream& stream, uint32_t lost) {
     CLossWatch watch;
-    int hidden = 0;
-    for (int i = 0, key = 0; i < 100; ++i) {
-        if (i == lost) continue;
-        const bool is_key = i == 0 || (hidden > 0 && i % 10 == 0);
-        if (is_key) key = i;
-        hidden += watch.FollowsLoss({.codec = KIV_RTP_AV1,
-                                     .temporal_id = static_cast<uint32_t>((i - key) % 2),
-                                     .max_temporal_id = max_temporal_id,
-                                     .frame_num = static_cast<uint16_t>(number(i - key)),
-                                     .key_frame = is_key});
+    uint32_t hidden = 0, key = 0, next_key = 0;
+    for (uint32_t i = 0; i < 70'000; ++i) {
+        if (i == next_key) key = i;
+        const uint8_t layer = stream.layers[(i - key) % stream.layers.size()];
+        if (i == lost || layer == 0xFF) continue;
+        const KivFrameInfo frame{.codec = KIV_RTP_AV1,
+                                 .temporal_id = layer,
+                                 .max_temporal_id = stream.max_temporal_id,
+                                 .frame_num = static_cast<uint16_t>(stream.number(i - key)),
+                                 .key_frame = i == key};
+        if (watch.CanDecode(frame)) continue;
+        ++hidden;
+        if (next_key <= i) next_key = i + 10;
     }
     return hidden;
 }
@@ -29,14 +38,35 @@ int CountHidden(const std::function<int(int)>& number, uint8_t max_temporal_id, 
 }  // namespace
 
 TEST(LossWatch, HidesWhatRefersToALostPicture) {
-    const auto counted = [](int place) { return place; };
-    EXPECT_EQ(CountHidden(counted, 1), 0);
-    EXPECT_EQ(CountHidden(counted, 1, 13), 0) << "nothing refers to it";
-    EXPECT_EQ(CountHidden(counted, 1, 14), 5);
+    constexpr uint8_t kLeftOut = 0xFF;  // by a relay
+    const auto counted = [](uint32_t place) { return place; };
+    const struct {
+        const char* what;
+        Stream stream;
+        uint32_t lost;
+        uint32_t hidden;
+    } cases[]{
+        {"one layer", {{0}, 0, counted}, 12, 10},
+        {"two", {{0, 1}, 1, counted}, 12, 10},
+        {"two, of the upper one", {{0, 1}, 1, counted}, 13, 0},
+        {"three", {{0, 2, 1, 2}, 2, counted}, 12, 10},
+        {"three, of an upper one", {{0, 2, 1, 2}, 2, counted}, 14, 0},
+        {"only the base layer arrives", {{0, kLeftOut}, 1, counted}, 12, 5},
+        {"where the numbers wrap", {{0}, 0, counted}, 65'536, 10},
+        {"the stack doesn't carry the numbers", {{0, 1}, 0, [](uint32_t) { return 0; }}, 12, 0},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        EXPECT_EQ(CountHidden(test.stream, 70'000), 0u);
+        EXPECT_EQ(CountHidden(test.stream, test.lost), test.hidden);
+    }
 }
 
 TEST(LossWatch, LeavesSendersAloneThatNumberOtherwise) {
-    EXPECT_EQ(CountHidden([](int) { return 0; }, 0), 0);
-    EXPECT_LE(CountHidden([](int place) { return place; }, 0), 20) << "without the number of layers";
-    EXPECT_LE(CountHidden([](int place) { return 7 * place; }, 1), 20) << "by packets";
+    const Stream streams[]{
+        {{0, 1}, 0, [](uint32_t place) { return place; }},                  // without the number of layers
+        {{0, 1}, 1, [](uint32_t place) { return place * 7; }},              // by packets
+        {{0}, 0, [](uint32_t place) { return place * 2654435761u >> 16; }}  // at random
+    };
+    for (const Stream& stream : streams) EXPECT_LE(CountHidden(stream, 70'000), 30u) << &stream - streams;
 }

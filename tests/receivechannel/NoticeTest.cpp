@@ -6,6 +6,7 @@
 
 #include "FedStream.h"
 #include "H264Units.h"
+#include "KivListenStatistics.h"
 
 namespace kivtest {
 namespace {
@@ -60,7 +61,8 @@ protected:
 
 // The host draws the camera picture over the share until it hears that it is gone.
 TEST_F(NoticeTest, TheEndOfAnOverlayOutlivesARestart) {
-    Bytes picture = kPositionUnit;
+    Bytes picture{0, 0, 0, 1, 9, 0x10};  // a delimiter
+    picture.insert(picture.end(), kPositionUnit.begin(), kPositionUnit.end());
     picture.insert(picture.end(), kSpsWithColours.begin(), kSpsWithColours.end());
     picture.insert(picture.end(), kPicture.begin(), kPicture.end());
     Feed(picture);
@@ -91,8 +93,9 @@ TEST_F(NoticeTest, ARequestTellsOfANewSsrc) {
     EXPECT_EQ(m_heard.requests[0], std::pair(9u, 1u));
 }
 
-// The decoder finds the loss, and shows the picture all the same. Meanwhile the host asks.
-TEST_F(NoticeTest, ARequestTellsWhenTheLossWas) {
+// The decoder finds a loss, and shows the picture all the same. Meanwhile the host asks. Senders ignore
+// requests that are older than their last key frame.
+TEST_F(NoticeTest, ARequestNamesTheNewestPicture) {
     const FedStream stream(160, 90, 9);
     std::vector<uint32_t> asked;
     m_heard.on_key_frame = [&](uint32_t time_stamp) { asked.push_back(time_stamp / 90); };
@@ -110,6 +113,29 @@ TEST_F(NoticeTest, AKeyFrameThatArrivesIsNotAskedFor) {
     Feed({0, 0, 0, 1, 0x65, 0x88, 0x84}, 1, false);
     KivTesting::AdvanceTime(1000000);
     EXPECT_EQ(m_heard.Count("key"), 0);
+}
+
+// Some stacks hand over whole pictures, which begin with what isn't one.
+TEST_F(NoticeTest, KeyFramesAreKnownBehindMetadata) {
+    const std::pair<Bytes, bool> kUnits[]{
+        {{0x65, 0x88}, true},
+        {{0x06, 5, 1, 0, 0x80, 0, 0, 1, 0x65, 0x88}, true},
+        {{0x09, 0x10, 0, 0, 0, 1, 0x06, 5, 1, 0, 0x80, 0, 0, 0, 1, 0x67, 0x42}, true},
+        {{0x06, 5, 1, 0, 0x80, 0, 0, 1, 0x74, 0x40}, true},
+        {{0x06, 0x40, 1, 0, 0x80, 0, 0, 1, 0x74, 0x80}, false},
+        {{0x06, 5, 1, 0, 0x80, 0, 0, 1, 0x41, 0x9A}, false},
+        {{0x06, 5, 1, 0, 0x80}, false},
+    };
+    for (const auto& [unit, is_key_frame] : kUnits) {
+        KivListenStatistics before, after;
+        uint32_t mode = 0;
+        m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &before, sizeof(before));
+        Bytes units{0, 0, 0, 1};
+        units.insert(units.end(), unit.begin(), unit.end());
+        Feed(units);
+        m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &after, sizeof(after));
+        EXPECT_EQ(after.key_frames - before.key_frames, is_key_frame) << testing::PrintToString(unit);
+    }
 }
 
 // Twice a second, or with each tick while the host wants it; and an end after three minutes.

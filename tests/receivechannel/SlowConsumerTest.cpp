@@ -120,6 +120,8 @@ TEST_F(SlowConsumerTest, SeesNoOldPictures) {
             channel.consumer_ms = 1;
             RunUntil(6500);
             const size_t left_out = channel.relay->decoded - channel.relay->shown;
+            RunUntil(7000);
+            KivTesting::AdvanceTime(100'000);  // the line stands still
             RunUntil(8000);
             KivTesting::AdvanceTime(100'000);
             EXPECT_EQ(channel.relay->decoded - channel.relay->shown, left_out);

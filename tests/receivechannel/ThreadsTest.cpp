@@ -3,7 +3,9 @@
 #include <thread>
 
 #include "AllocationCount.h"
+#include "CountReferences.h"
 #include "FedStream.h"
+#include "IKivVideoTransport.h"
 
 namespace kivtest {
 namespace {
@@ -148,8 +150,16 @@ TEST_F(ReceiveThreadsTest, MayEndInItsOwnCalls) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
 }
 
+struct UnitCounter final : CPnUnknown<IKivVideoTransport> {
+    KivResult OnEncodedUnit(const KivVideoFormat*, const uint8_t*, uint32_t, uint32_t) override {
+        ++units;
+        return ZEL_S_OK;
+    }
+    std::atomic<int> units{0};
+};
+
 // Stop and the last release wait for what they call off, but not for ever: here a host holds over them what its
-// consumer and its sink wait for.
+// consumer and its sink wait for. Nothing that was on its way behind these calls comes afterwards.
 TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
     for (const bool stop : {true, false}) {
         SCOPED_TRACE(stop);
@@ -166,8 +176,14 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
             ++told;
             wait();
         });
-        KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+        const KivPtr<PictureRecorder> behind(new PictureRecorder);
+        const KivPtr<UnitCounter> relayed(new UnitCounter);
+        const KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator();
+        KivPtr<CKivVideoListenChannel> channel(new CKivVideoListenChannel(500, pool));
+        channel->Initialize(zel::ZelI420, KIV_CODEC_H264, 1);
         channel->AppendVideoDeliverer(shown.Get());
+        channel->AppendVideoDeliverer(behind.Get());
+        channel->SetVideoTransport(relayed.Get(), true);
         channel->SetNotifySink(&heard);
         channel->Start();
         std::unique_lock guard(blocked);
@@ -180,9 +196,13 @@ TEST_F(ReceiveThreadsTest, DoesNotHangBehindABlockedHost) {
         };
         if (stop) measure([&] { channel->Stop(); });
         measure([&] { channel.Reset(); });
+        const int told_before = told;
         guard.unlock();
-        EXPECT_TRUE(shown->WaitFor(1));
-        while (heard.Count("") < told) std::this_thread::yield();
+        while (CountReferences(*pool) > 1) std::this_thread::yield();  // until all calls are through
+        EXPECT_EQ(shown->Count(), 1u);
+        EXPECT_EQ(behind->Count(), 0u);
+        EXPECT_EQ(relayed->units, 0);
+        EXPECT_EQ(told, told_before);
     }
 }
 

@@ -13,12 +13,15 @@ namespace {
 
 constexpr int32_t kMostHeldUp = 100;   // ms, before pictures are left out
 constexpr uint64_t kLongestGap = 250;  // ms between pictures, even if decoding alone takes too long
+constexpr size_t kMostTimeStamps = 91;
 
 }  // namespace
 
 KivVideoReceivingBuffer::KivVideoReceivingBuffer(bool screen_share,
                                                  std::shared_ptr<IKivVideoReceivingBufferSink> sink)
-    : m_screen_share(screen_share), m_sink(std::move(sink)) {}
+    : m_screen_share(screen_share), m_sink(std::move(sink)) {
+    m_dropped_time_stamps.reserve(kMostTimeStamps);  // no host is there to hear that memory is short
+}
 
 KivResult KivVideoReceivingBuffer::Init(bool synchronous) {
     m_synchronous = synchronous;
@@ -200,7 +203,6 @@ void KivVideoReceivingBuffer::DropFramesExceptReference() {
 }
 
 void KivVideoReceivingBuffer::DropFramesUpToKeyFrame() {
-    constexpr size_t kMostTimeStamps = 91;
     const size_t count = m_count;
     while (m_count > 1 && !m_frames[0]->GetInfo().key_frame) {
         if (m_dropped_time_stamps.size() < kMostTimeStamps)
