@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <functional>
+#include <utility>
 
 #include "CKivCallGate.h"
 #include "KivCatchNoMemory.h"
@@ -34,7 +34,7 @@ bool CDelivererMgr::Consumer::IsIntervalReached() {
     return true;
 }
 
-CDelivererMgr::CDelivererMgr() : m_consumers(std::make_shared<Consumers>()) {}
+CDelivererMgr::CDelivererMgr() : m_lists(std::make_shared<Lists>()) {}
 
 CDelivererMgr::~CDelivererMgr() {
     RemoveAllVideoDeliverers();
@@ -44,11 +44,11 @@ KivResult CDelivererMgr::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
     if (!deliverer) return ZEL_E_INVALIDARG;
     return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         std::lock_guard lock(m_mutex);
-        if (Find(*m_consumers, deliverer) != m_consumers->end()) return ZEL_S_OK;
+        if (Find(deliverer)) return ZEL_S_OK;
         KivLogThis(2, "CDelivererMgr::AppendVideoDeliverer pVideoDeliverer=", static_cast<void*>(deliverer));
-        auto consumers = std::make_shared<Consumers>(*m_consumers);
-        consumers->push_back(std::make_shared<Consumer>(deliverer));
-        m_consumers = std::move(consumers);
+        auto lists = std::make_shared<Lists>(*m_lists);
+        lists->consumers.push_back(std::make_shared<Consumer>(deliverer));
+        m_lists = std::move(lists);
         return ZEL_S_OK;
     });
 }
@@ -63,47 +63,52 @@ void CDelivererMgr::RemoveAllVideoDeliverers() {
     Remove(nullptr);
 }
 
-// Null: all.
+// Null: all. Consumers go by the closing of their gates, which needs no memory; without any, they are still
+// listed.
 void CDelivererMgr::Remove(const IKivVideoDeliverer* deliverer) {
-    const auto ends = [=](const auto& consumer) { return !deliverer || consumer->address == deliverer; };
-    Consumers removed;
-    const bool taken_out = KivCatchNoMemory(false, [&] {
-        std::lock_guard lock(m_mutex);
-        auto left = std::make_shared<Consumers>();
-        left->reserve(m_consumers->size());
-        removed.reserve(m_consumers->size() + m_removed.size());
-        m_removed.reserve(removed.capacity());
-        for (const auto& consumer : *m_consumers) (ends(consumer) ? removed : *left).push_back(consumer);
-        if (deliverer && !removed.empty()) {
+    const auto ends = [=](const Consumer& consumer) { return !deliverer || consumer.address == deliverer; };
+    const auto lists = Snapshot();
+    for (const auto& consumer : lists->consumers) {
+        if (!ends(*consumer)) continue;
+        if (deliverer && !IsRemoved(consumer)) {
             KivLogThis(
                 2, "CDelivererMgr::RemoveVideoDeliverer pVideoDeliverer=", static_cast<const void*>(deliverer));
         }
-        m_consumers = std::move(left);
-        for (const Removed& earlier : m_removed) {
-            if (auto consumer = earlier.consumer.lock()) {
-                removed.push_back(std::move(consumer));
-            } else {
-                earlier.gate->Close(0);  // waits for nothing, but the caller now sees all that the calls did
+        Close(*consumer);
+    }
+    for (const Removed& earlier : lists->removed) {
+        const auto consumer = earlier.consumer.lock();
+        if (consumer && ends(*consumer)) Close(*consumer);
+    }
+    const auto before = TakeOutClosed();  // goes without the lock, as a consumer may go for good with it
+}
+
+std::shared_ptr<const CDelivererMgr::Lists> CDelivererMgr::TakeOutClosed() {
+    return KivCatchNoMemory(std::shared_ptr<const Lists>(), [&] {
+        std::lock_guard lock(m_mutex);
+        auto left = std::make_shared<Lists>();
+        for (const auto& consumer : m_lists->consumers) {
+            if (!IsRemoved(consumer)) {
+                left->consumers.push_back(consumer);
+            } else if (!consumer->given_back) {
+                left->removed.push_back({consumer, consumer->gate});
             }
         }
-        m_removed.clear();
-        for (const auto& consumer : removed) m_removed.push_back({consumer, consumer->gate});
-        return true;
-    });
-    if (!taken_out) {  // they stay in the list, but aren't called any more
-        for (const auto& consumer : *Snapshot()) {
-            if (ends(consumer)) Close(*consumer);
+        for (const Removed& earlier : m_lists->removed) {
+            if (earlier.consumer.expired()) {
+                earlier.gate->Close(0);  // waits for nothing, but the caller now sees all that the calls did
+            } else {
+                left->removed.push_back(earlier);
+            }
         }
-        return;
-    }
-    std::erase_if(removed, std::not_fn(ends));  // without the lock, as a consumer may go for good here
-    for (const auto& consumer : removed) Close(*consumer);
+        return std::exchange(m_lists, std::move(left));
+    });
 }
 
 KivResult CDelivererMgr::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
     if (!callback) return ZEL_E_INVALIDARG;
-    const auto consumers = Snapshot();  // the callback may remove some
-    for (const auto& consumer : *consumers) {
+    const auto lists = Snapshot();  // the callback may remove some
+    for (const auto& consumer : lists->consumers) {
         const CKivCallGate::Call call(*consumer->gate);
         if (call && callback(consumer->deliverer.Get(), context) != ZEL_S_OK) break;
     }
@@ -115,16 +120,15 @@ KivResult CDelivererMgr::ConfigVideoDeliverInterval(IKivVideoDeliverer* delivere
     KivLogThis(2, "CDelivererMgr::ConfigVideoDeliverInterval - videorender=", static_cast<void*>(deliverer),
                ",intervalMS=", interval_ms);
     std::lock_guard lock(m_mutex);
-    const auto found = Find(*m_consumers, deliverer);
-    if (found != m_consumers->end()) {
-        (*found)->interval.store(interval_ms, std::memory_order_relaxed);
-        (*found)->last.store(0, std::memory_order_relaxed);
+    if (Consumer* const consumer = Find(deliverer)) {
+        consumer->interval.store(interval_ms, std::memory_order_relaxed);
+        consumer->last.store(0, std::memory_order_relaxed);
     }
     return ZEL_S_OK;
 }
 
 bool CDelivererMgr::HasVideoDeliverer() {
-    return !Snapshot()->empty();
+    return !std::ranges::all_of(Snapshot()->consumers, IsRemoved);
 }
 
 void CDelivererMgr::DoDeliverImage(IKivVideoSample* sample) {
@@ -138,22 +142,28 @@ void CDelivererMgr::DoDeliverImage(const VideoRawDataPack* pack) {
 template <class Call>
 void CDelivererMgr::Deliver(Call deliver) {
     // The pass keeps its consumers: one of them may end the producer, and this object with it.
-    const auto consumers = Snapshot();
-    for (const auto& consumer : *consumers) {
+    const auto lists = Snapshot();
+    for (const auto& consumer : lists->consumers) {
         const CKivCallGate::Call call(*consumer->gate);
         if (call && consumer->IsIntervalReached()) deliver(*consumer->deliverer);
     }
 }
 
-CDelivererMgr::Consumers::const_iterator CDelivererMgr::Find(const Consumers& consumers,
-                                                             const IKivVideoDeliverer* deliverer) {
-    return std::ranges::find_if(
-        consumers, [=](const auto& entry) { return entry->address == deliverer && !entry->gate->IsClosed(); });
+bool CDelivererMgr::IsRemoved(const std::shared_ptr<Consumer>& consumer) {
+    return consumer->gate->IsClosed();
 }
 
-std::shared_ptr<const CDelivererMgr::Consumers> CDelivererMgr::Snapshot() {
+// To be called under the lock.
+CDelivererMgr::Consumer* CDelivererMgr::Find(const IKivVideoDeliverer* deliverer) {
+    const auto found = std::ranges::find_if(m_lists->consumers, [=](const auto& consumer) {
+        return consumer->address == deliverer && !IsRemoved(consumer);
+    });
+    return found == m_lists->consumers.end() ? nullptr : found->get();
+}
+
+std::shared_ptr<const CDelivererMgr::Lists> CDelivererMgr::Snapshot() {
     std::lock_guard lock(m_mutex);
-    return m_consumers;
+    return m_lists;
 }
 
 // A running pass still holds the entry. The consumer itself is given back here, by the first to find it idle.

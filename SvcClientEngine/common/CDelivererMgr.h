@@ -39,18 +39,22 @@ private:
         std::weak_ptr<Consumer> consumer;  // lives on while its calls may still be running
         std::shared_ptr<CKivCallGate> gate;
     };
-    using Consumers = std::vector<std::shared_ptr<Consumer>>;
+    struct Lists {
+        std::vector<std::shared_ptr<Consumer>> consumers;
+        std::vector<Removed> removed;
+    };
 
-    static Consumers::const_iterator Find(const Consumers& consumers, const IKivVideoDeliverer* deliverer);
-    std::shared_ptr<const Consumers> Snapshot();
+    static bool IsRemoved(const std::shared_ptr<Consumer>& consumer);
+    Consumer* Find(const IKivVideoDeliverer* deliverer);
+    std::shared_ptr<const Lists> Snapshot();
     void Remove(const IKivVideoDeliverer* deliverer);
+    std::shared_ptr<const Lists> TakeOutClosed();
     void Close(Consumer& consumer);
     template <class Call>
     void Deliver(Call deliver);
 
-    std::mutex m_mutex;                            // guards the members, not what they point to
-    std::shared_ptr<const Consumers> m_consumers;  // replaced whole, so that a pass needs no lock
-    std::vector<Removed> m_removed;
+    std::mutex m_mutex;                    // guards the pointer
+    std::shared_ptr<const Lists> m_lists;  // replaced whole, so that a pass needs no lock
 };
 
 }  // namespace torva
