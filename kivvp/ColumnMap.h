@@ -19,9 +19,10 @@ public:
     // `columnAt(i)` answers the Column i. Does nothing when both widths are those of last time.
     template <typename ColumnAt>
     void Build(int32_t sourceWidth, int32_t width, ColumnAt columnAt) {
-        if (sourceWidth == m_sourceWidth && width == Width()) {
+        if (sourceWidth == m_sourceWidth && width == m_builtWidth) {
             return;
         }
+        m_builtWidth = 0;  // until all is there: memory may run out
         m_columns.clear();
         m_weights.clear();
         for (int32_t i = 0; i < width; ++i) {
@@ -31,6 +32,7 @@ public:
         }
         m_sourceWidth = sourceWidth;
         BuildBlocks();
+        m_builtWidth = width;
     }
 
     int32_t Width() const { return static_cast<int32_t>(m_columns.size()); }
@@ -50,6 +52,7 @@ private:
     bool TryBlocksOf(int32_t columnsPerBlock);
 
     int32_t m_sourceWidth = 0;
+    int32_t m_builtWidth = 0;
     std::vector<ScaleColumn> m_columns;
     std::vector<uint16_t> m_weights;
     std::vector<uint32_t> m_bases;

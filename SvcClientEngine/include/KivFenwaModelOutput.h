@@ -37,7 +37,8 @@ struct KivFenwaModelOutput {
     float relightingDetectorScore;
     float sceneConfidence;
 
-    bool answered;  // the fields above are this picture's; false: what they held before
+    bool answered;  // false: all is as it was
+    bool has_mask;  // the answer came with one
 };
 
 }  // namespace torva

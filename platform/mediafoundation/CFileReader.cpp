@@ -125,6 +125,7 @@ HRESULT CFileReader::SetCurrentMediaType(DWORD, DWORD*, IMFMediaType* type) {
     if (rotation % 180 != 0) {
         std::swap(m_output.width, m_output.height);
     } else if (rotation == 0 && stream.is_h264) {
+        m_output.width = (m_output.width + 15) / 16 * 16;
         m_output.height = (m_output.height + 15) / 16 * 16;
     }
     m_current = DescribeFile();

@@ -91,11 +91,16 @@ void CChildProcess::Kill() {
     if (m_runs) kill(m_id, SIGKILL);
 }
 
-void CChildProcess::CallAtEnd(std::function<void()> call) {
+bool CChildProcess::CallAtEnd(std::function<void()> call) {
     std::lock_guard lock(m_lock);
     if (m_runs) {
         m_calls.push_back(std::move(call));
-    } else {
-        std::thread(std::move(call)).detach();
+        return true;
     }
+    try {
+        std::thread(std::move(call)).detach();
+    } catch (const std::system_error&) {
+        return false;
+    }
+    return true;
 }

@@ -21,8 +21,8 @@ public:
     DWORD Wait(DWORD milliseconds) override { return m_ended.Wait(milliseconds, false); }
     pid_t GetId() const { return m_id; }
     void Kill();
-    // Calls it on another thread when the process has ended.
-    void CallAtEnd(std::function<void()> call);
+    // Calls it on another thread when the process has ended. False: there is none.
+    bool CallAtEnd(std::function<void()> call);
 
 private:
     int Run(const Texts& arguments, const Texts& environment);

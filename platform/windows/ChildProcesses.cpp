@@ -146,8 +146,7 @@ BOOL RegisterWaitForSingleObject(HANDLE* out, HANDLE object, WAITORTIMERCALLBACK
         return Fail(ERROR_NOT_SUPPORTED);
     const auto wait = std::make_shared<CRegisteredWait>(callback, context);
     *out = KivMakeHandle(wait);  // the callback may want it
-    process->CallAtEnd([wait] { wait->Call(); });
-    return TRUE;
+    return process->CallAtEnd([wait] { wait->Call(); }) || Fail(ERROR_ACCESS_DENIED);
 }
 
 BOOL UnregisterWait(HANDLE wait) {

@@ -28,22 +28,9 @@ CEffectsModel::CEffectsModel() : m_last(std::make_unique<ipc::FenwaAnswer>()) {}
 
 void CEffectsModel::Answer(const vision::Picture& picture, bool analyse, ipc::FenwaAnswer& answer) {
     vision::FindPerson(picture, answer.mask);
-    if (analyse || !IsLikeTheLast(picture)) Analyse(picture, answer.mask);
+    if (analyse || m_analysed == 0) Analyse(picture, answer.mask);
     CopyAnalysis(*m_last, answer);
     answer.maskLength = static_cast<uint32_t>(picture.width * picture.height);
-}
-
-// Several cameras may be asked about in turn, and nobody says whose picture this is.
-bool CEffectsModel::IsLikeTheLast(const vision::Picture& picture) const {
-    constexpr size_t kStep = 61, kMostChange = 20;
-    const size_t pixels = size_t{1} * picture.width * picture.height;
-    if (m_gray.empty() || m_gray.size() != pixels) return false;
-    size_t change = 0;
-    for (size_t i = 0; i < pixels; i += kStep) {
-        const int x = static_cast<int>(i % picture.width), y = static_cast<int>(i / picture.width);
-        change += std::abs(vision::GetLuma(picture, x, y) - m_gray[i]);
-    }
-    return change <= pixels / kStep * kMostChange;
 }
 
 void CEffectsModel::Analyse(const vision::Picture& picture, const uint8_t* mask) {

@@ -16,7 +16,6 @@ public:
     void Answer(const vision::Picture& picture, bool analyse, ipc::FenwaAnswer& answer);
 
 private:
-    bool IsLikeTheLast(const vision::Picture& picture) const;
     void Analyse(const vision::Picture& picture, const uint8_t* mask);
     void FindGesture(const vision::Picture& picture);
     void FindPlace(const vision::Picture& picture, const uint8_t* mask);

@@ -6,10 +6,13 @@
 #include "EngineHost.h"
 #include "FailingAllocation.h"
 #include "H264Units.h"
+#include "IKivAIBasedContentDetectionEngine.h"
+#include "IKivPortraitFilter.h"
 #include "IKivVideoGestureFilter.h"
 #include "IKivVideoProcessing.h"
 #include "KivClientSettings.h"
 #include "KivTesting.h"
+#include "KoSingleton.h"
 #include "SilentDecoderSink.h"
 
 namespace kivtest {
@@ -72,6 +75,18 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
              TorvaKivCreateVideoProcessing(zel::ZelI420, nullptr, made.Out(), false);
              return made.Detach();
          }},
+        {"portrait filter",
+         [] {
+             KivPtr<IKivPortraitFilter> made;
+             TorvaKivCreatePortraitFilter(made.Out(), false);
+             return made.Detach();
+         }},
+        {"content detection",
+         [] {
+             KivPtr<IKivAIBasedContentDetectionEngine> made;
+             KivCreateAiBasedContentDetectionEngine(made.Out(), nullptr, nullptr, 0);
+             return made.Detach();
+         }},
         {"gesture filter",
          [] {
              KivPtr<IKivVideoGestureFilter> made;
@@ -87,6 +102,7 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
         bool failed = true;
         for (int successes = 0; failed; ++successes) {
             if (made) made->Release();  // without what failed
+            KoCleanUp();                // what a process has only once is made anew
             {
                 const FailingAllocation allocation(successes);
                 ASSERT_NO_THROW(made = one.make()) << one.what << ", allocation " << successes;

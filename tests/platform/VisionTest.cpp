@@ -134,6 +134,13 @@ Picture MakePageWithFilm(int time, int width, int height) {
     return page;
 }
 
+Picture MakeScrolledPage(int top) {
+    static const Picture tall = MakeTextPage(kScreenWidth, 1200, 3000);
+    Picture page = MakeEmptyPage(kScreenWidth, kScreenHeight);
+    std::copy_n(tall.Plane(0) + top * kScreenWidth, kScreenWidth * kScreenHeight, page.Plane(0));
+    return page;
+}
+
 TEST(Vision, TellsTextFromFilms) {
     const struct {
         const char* name;
@@ -144,7 +151,10 @@ TEST(Vision, TellsTextFromFilms) {
         {"windows", [](int) { return MakeWindows(); }, 0, 0, 0, 0},
         {"page", [](int) { return MakePage(500); }, 0.5, 0.8, 0, 0},
         {"typing", [](int time) { return MakePage(300 + time); }, 0.3, 0.5, 0, 0},
+        {"scrolling", [](int time) { return MakeScrolledPage(time * 17); }, 0.9, 1, 0, 0},
         {"photo", [](int) { return MakePageWithFilm(1, 240, 140); }, 0.4, 0.9, 0, 0},
+        {"two screens", [](int time) { return time % 2 ? MakePageWithFilm(1, 240, 140) : MakeWindows(); }, 0,
+         0.9, 0, 0},
         {"small film", [](int time) { return MakePageWithFilm(time, 160, 90); }, 0.4, 0.9, 0.03, 0.15},
         {"large film", [](int time) { return MakePageWithFilm(time, 420, 240); }, 0, 0.4, 0.6, 0.9},
         {"film", [](int time) { return MakePicture(kScreenWidth, kScreenHeight, time); }, 0, 0.01, 0.95, 1},
@@ -162,7 +172,7 @@ TEST(Vision, TellsTextFromFilms) {
                 EXPECT_LE(place.y + place.height, kScreenHeight);
                 (moves ? film : text) += place.width * place.height / double{kScreenWidth * kScreenHeight};
             }
-            if (time == 0) continue;  // nothing has moved yet
+            if (time < 2) continue;  // a second screen is new, too
             EXPECT_TRUE(text >= least_text && text <= most_text) << name << " " << text;
             EXPECT_TRUE(film >= least_film && film <= most_film) << name << " " << film;
         }

@@ -198,6 +198,7 @@ TEST_F(ZmlHost, AnalysesForEffects) {
         EXPECT_GT(answer.relightingDetectorScore, std::max(bright, 0.45f));
         EXPECT_GT(answer.relightingCurves[8], 0.1f) << "what is added to a dark tone";
         EXPECT_NEAR(answer.relightingCurves[32], 0, 0.01f);
+        EXPECT_LT(answer.relightingCurves[1], 0.15f) << "or the noise in what is black gets colours";
     });
 }
 

@@ -1,7 +1,6 @@
 #include "CRelightingTables.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "KivLog.h"
 
@@ -34,10 +33,6 @@ void CRelightingTables::StartAnew() {
 }
 
 void CRelightingTables::Add(const KivFenwaModelOutput& output) {
-    // What is no number would stay in the mean for good.
-    const auto is_number = [](float value) { return std::isfinite(value); };
-    if (!std::ranges::all_of(output.toneCurves, is_number) || !std::ranges::all_of(output.colorLut, is_number))
-        return;
     constexpr uint32_t kRamp = 60;
     const bool due = m_pace.CheckFrame(output.timestamp);
     if (m_first) {

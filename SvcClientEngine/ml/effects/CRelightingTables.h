@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -37,7 +36,6 @@ public:
     CLightDetector() { StartAnew(); }
     void StartAnew();
     void Add(float score) {
-        if (!std::isfinite(score)) return;
         m_fRelightingDetectorScoreEMA = 0.3f * m_fRelightingDetectorScoreEMA + 0.7f * score;
     }
     bool Decide(bool active, uint32_t time_ms);  // `active`: as it was

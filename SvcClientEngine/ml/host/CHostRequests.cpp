@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 
 #include "KivFenwaModelOutput.h"
@@ -39,9 +40,16 @@ void TakeText(Answer& from, uint32_t capacity, const char* complaint, std::strin
     }
 }
 
-template <class T, size_t N>
-void Copy(T (&to)[N], const T (&from)[N]) {
+// What is no number becomes 0: it would stay in each mean that it got into.
+template <size_t N>
+void Copy(float (&to)[N], const float (&from)[N]) {
     std::memcpy(to, from, sizeof(to));
+    std::ranges::replace_if(
+        to, [](float value) { return !std::isfinite(value); }, 0.0f);
+}
+void Copy(float& to, const float& from) {
+    to = from;
+    if (!std::isfinite(to)) to = 0;
 }
 
 }  // namespace
@@ -100,24 +108,27 @@ bool CHostRequests::askMask(const KivModelPicture& picture, uint8_t* mask, uint3
     });
 }
 
-bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, uint8_t option) {
+bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, bool skip_analysis) {
     const uint64_t room = result.mask ? uint64_t{result.maskWidth} * result.maskHeight : 0;
-    const Question question{picture, ipc::Frame::kPerson, option};
+    const Question question{picture, ipc::Frame::kPerson, skip_analysis};
     return ask(m_camera, question, &CHostChannels::effects, [&](ipc::FenwaAnswer& answer) {
         // A mask of another size is not this picture's, nor is what comes with it. For a picture like the one
         // before there may be none.
         const uint32_t length = ipc::ReadOnce(answer.maskLength);
         if (length != 0 && (length != room || length > sizeof(answer.mask))) return;
         if (length != 0) std::memcpy(result.mask, answer.mask, length);
+        result.has_mask = length != 0;
+        result.auxValue = answer.auxValue;
+        result.answered = true;
+        // The host repeats what it found last then, maybe in another camera's picture.
+        if (skip_analysis) return;
         Copy(result.gestureScores, answer.gestureScores);
         Copy(result.featureTensor, answer.gestureTensor);
         Copy(result.toneCurves, answer.relightingCurves);
         Copy(result.colorLut, answer.relightingLut);
-        result.motionIoU = answer.motionIoU;
-        result.auxValue = answer.auxValue;
-        result.relightingDetectorScore = answer.relightingDetectorScore;
-        result.sceneConfidence = answer.sceneConfidence;
-        result.answered = true;
+        Copy(result.motionIoU, answer.motionIoU);
+        Copy(result.relightingDetectorScore, answer.relightingDetectorScore);
+        Copy(result.sceneConfidence, answer.sceneConfidence);
     });
 }
 

@@ -22,7 +22,7 @@ public:
     // True: an answer was read. What doesn't fit isn't taken, and leaves the caller's memory as it was. The
     // effects model's record tells by `answered` that it was filled, which the caller has cleared.
     bool askMask(const KivModelPicture& picture, uint8_t* mask, uint32_t capacity);
-    bool askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, uint8_t option);
+    bool askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, bool skip_analysis);
     bool askContentBoxes(const KivModelPicture& picture, std::string& answer);
     bool askScreenRegions(const KivModelPicture& picture, std::string& answer);
     bool askFaces(const uint8_t* picture, std::string& answer);

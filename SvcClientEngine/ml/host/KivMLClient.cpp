@@ -128,10 +128,10 @@ bool KivMLClient::requestMask(const KivModelPicture& picture, uint8_t* mask, uin
 }
 
 bool KivMLClient::requestFenwaResult(const KivModelPicture& picture, KivFenwaModelOutput* result,
-                                     uint8_t option) {
+                                     bool skip_analysis) {
     result->answered = false;
     if (!m_imp->started) return false;
-    m_imp->requests.askFenwa(picture, *result, option);
+    m_imp->requests.askFenwa(picture, *result, skip_analysis);
     return true;
 }
 

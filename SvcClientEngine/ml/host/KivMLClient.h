@@ -32,9 +32,10 @@ public:
     // Begins to start the process, and never waits for it. False: that can't be.
     bool start();
 
-    // B, G, R bytes; the mask has one byte for each pixel. False: the process hasn't started.
+    // B, G, R bytes; the mask has one byte for each pixel. Without analysis the rest of the result stays as it
+    // is. False: the process hasn't started.
     bool requestMask(const KivModelPicture& picture, uint8_t* mask, uint32_t capacity);
-    bool requestFenwaResult(const KivModelPicture& picture, KivFenwaModelOutput* result, uint8_t option);
+    bool requestFenwaResult(const KivModelPicture& picture, KivFenwaModelOutput* result, bool skip_analysis);
     // JSON texts, empty without an answer. Luma; B, G, R bytes; 160x90 pixels of R, G, B.
     bool requestContentbox(const KivModelPicture& picture, std::string& answer);
     bool requestScreenROI(const KivModelPicture& picture, std::string& answer);

@@ -10,7 +10,7 @@ namespace torva {
 namespace {
 
 constexpr uint64_t kLongestPause = 1000;  // ms behind, from which on it isn't worth catching up
-constexpr uint64_t kSlow = 50;            // ms for a call, which the log tells
+constexpr uint64_t kSlow = 50;            // ms for a call: more isn't read then, and the log tells
 
 }  // namespace
 
@@ -27,16 +27,19 @@ IKivVideoSample* CKivBaseMP4Decoder::GetSample(IKivVideoSampleAllocator* allocat
     const bool first = m_interval == 0;
     if (first) m_due = now;
     uint32_t count = 0;
-    while (m_due <= now) {
+    uint64_t spent = 0;
+    while (m_due <= now && spent <= kSlow) {
         ReadOneSample();
         count++;
         m_due += m_interval;
+        spent = KivNowMs() - now;
         if (m_interval == 0) break;  // no picture yet
     }
     if (m_pending) m_current = std::move(m_pending);
 
-    if (const uint64_t spent = KivNowMs() - now; spent > kSlow) {
-        m_due += spent;  // a film that is slow to decode runs slower, and isn't chased
+    if (spent > kSlow) {
+        // A film that is slow to decode runs slower: half of the time is the caller's.
+        m_due = std::max(m_due, now + 2 * spent);
         if (first) {
             KivLogThis(1, "CKivBaseMP4Decoder::GetSample, get first sample cost=", spent);
         } else {

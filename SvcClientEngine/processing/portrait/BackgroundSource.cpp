@@ -51,24 +51,20 @@ KivResult DecodeStill(const KivPtr<IKivVideoSampleAllocator>& pool, const KivVid
     return MakeUpright(*pool, converter, decoded.Get(), out->Out());
 }
 
-// The system also opens films that it can't decode. Others only begin with a gap.
-bool HasPictures(IKivImageDecoder& film, IKivVideoSampleAllocator& pool) {
-    constexpr int kLongestGap = 10;
-    for (int i = 0; i < kLongestGap; ++i) {
-        if (KivAdopt(film.GetSample(&pool))) return true;
-    }
-    return false;
-}
-
 KivResult OpenMoving(IKivVideoSampleAllocator& pool, uint32_t video_type, const void* path, uint32_t size,
                      uint32_t strategy, KivPtr<IKivImageDecoder>* out) {
     KivPtr<IKivImageDecoder> decoder;
     KivResult result = CreateImageDecoder(decoder.Out(), video_type, true);
     if (result == ZEL_S_OK) result = decoder->SetData(static_cast<const char*>(path), size, strategy);
     if (result != ZEL_S_OK) return result;
-    if (video_type == kKivFilmFile && !HasPictures(*decoder, pool)) return ZEL_E_FAIL;
-    *out = std::move(decoder);
-    return ZEL_S_OK;
+    // Some files open and have no picture that could be decoded. Others only begin with a gap.
+    constexpr int kLongestGap = 10;
+    for (int i = 0; i < kLongestGap; ++i) {
+        if (!KivAdopt(decoder->GetSample(&pool))) continue;
+        *out = std::move(decoder);
+        return ZEL_S_OK;
+    }
+    return ZEL_E_FAIL;
 }
 
 }  // namespace

@@ -71,6 +71,7 @@ KivResult CBackground::Fit(KivPictureSize frame) {
 }
 
 KivResult CBackground::Blur(const KivPictureView& small, uint32_t level, KivPictureSize frame) {
+    m_view = {};  // it may lie in the memory that is written now
     if (small.width < 2 || small.height < 2 || frame.width == 0 || frame.height == 0) return ZEL_E_INVALIDARG;
     // The filter reads rows that lie without a gap, and whole blocks of them.
     const uint32_t height = small.height >= 8 ? small.height & ~7u : small.height;

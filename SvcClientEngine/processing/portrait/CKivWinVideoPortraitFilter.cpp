@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "IKivFenwaFilterSink.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivMLClient.h"
 #include "KoThread.h"
@@ -55,7 +56,7 @@ CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
     m_store.EndConfig();
     SetMLEngineSink(nullptr);
     if (m_work) {
-        m_work->exit.SetSink(nullptr, m_numbers);
+        m_work->exit.SetSink(nullptr);
         m_work->node.SetSink(nullptr);
         StopQueue();
     }
@@ -103,8 +104,10 @@ void CKivWinVideoPortraitFilter::FollowStore() {
 
 KivResult CKivWinVideoPortraitFilter::DeliverImage(IKivVideoSample* sample) {
     if (!sample) return ZEL_E_INVALIDARG;
-    Process(sample);
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        Process(sample);
+        return ZEL_S_OK;
+    });
 }
 
 // The last release may come in the sink: from there on only what is held here is used.
@@ -112,7 +115,7 @@ void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
     const std::shared_ptr<CPortraitWork> work = m_work;
     const PortraitSettings wishes = work->settings.Get();
     const KivVideoFormat format = KivGetFormat(sample);
-    const uint32_t number = ++m_numbers;
+    const uint32_t number = work->exit.TakeNumber();
     KivLogEvery(900, 2, "CKivWinVideoPortraitFilter::Process(), pSample = ", static_cast<const void*>(sample));
     if (!wishes.effects.Any()) return work->exit.Deliver(number, KivPtr(sample));
 
@@ -130,16 +133,17 @@ void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
         if (goes_out) work->exit.Deliver(number, KivPtr(sample));
         return;
     }
-    CPortraitWork::Task task{KivPtr(sample), nullptr, format.timestamp, number};
+    CPortraitWork::Task task{KivPtr(sample), nullptr, format, number};
     if (IsWanted(wishes, goes_out, task)) {
         if (wishes.synchronous) {
             // The caller delivers: a host may wait for it with a lock that its sink takes. So may a report that
             // the thread is in: then the picture gives way.
             const CKoTimeValue longest(1, 0);
-            const auto process = [&] { task.picture = work->Process(task); };
+            KivPtr<IKivVideoSample> finished;
+            const auto process = [&] { finished = work->Process(task); };
             const KivResult result =
                 KoGetEventQueue(m_thread)->SendEvent(new CKoInvokeEvent(process), &longest);
-            if (result == ZEL_S_OK && task.picture) work->exit.Deliver(number, std::move(task.picture));
+            if (result == ZEL_S_OK && finished) work->exit.Deliver(number, std::move(finished));
         } else {
             Post(std::move(task));
         }
@@ -154,7 +158,7 @@ bool CKivWinVideoPortraitFilter::IsWanted(const PortraitSettings& wishes, bool g
     if (std::exchange(m_intake->rate, wishes.budgets.required) != wishes.budgets.required) {
         m_intake->filter.Reset(static_cast<float>(wishes.budgets.required));
     }
-    if (!m_intake->filter.CheckFrame(task.time) && !wishes.synchronous) return false;
+    if (!m_intake->filter.CheckFrame(task.format.timestamp) && !wishes.synchronous) return false;
     if (!goes_out) return true;
     if (!wishes.AsksModels()) return false;
     task.small = m_intake->shrinker.Shrink(task.picture.Get(), wishes.model_size);
@@ -219,7 +223,7 @@ KivResult CKivWinVideoPortraitFilter::AttachMask(IKivVideoSample* sample) {
 }
 
 KivResult CKivWinVideoPortraitFilter::SetBgSubSink(IKivBgSubSink* sink) {
-    m_work->exit.SetSink(sink, m_numbers);
+    m_work->exit.SetSink(sink);
     return ZEL_S_OK;
 }
 

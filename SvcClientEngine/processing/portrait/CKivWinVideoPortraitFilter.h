@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -84,7 +83,6 @@ private:
     std::shared_ptr<Intake> m_intake;
     std::shared_ptr<CPortraitWork> m_work;
 
-    std::atomic<uint32_t> m_numbers{0};  // of pictures
     CModelSetup m_setup;
     KivGuarded<IKivMLEngineSink*> m_engine_sink;
     zelStore::ZelConfigHelper m_store;

@@ -2,6 +2,7 @@
 
 #include "CKivWinVideoPortraitFilter.h"
 #include "IKivVideoProcessing.h"
+#include "KivCatchNoMemory.h"
 #include "KivFenwaParam.h"
 #include "KivLog.h"
 #include "KoTime.h"
@@ -54,10 +55,12 @@ KivResult CKivWinVideoPortraitFilter::SetBgImg(KivVideoFormatEx* format, const v
                    ", pImageData = ", data, ", width = ", format->format.width,
                    ", height = ", format->format.height);
     }
-    // While the first one is loaded, the room is blurred.
+    // First of all: until there is a background, the room is blurred.
     Change([](PortraitSettings& settings) { settings.effects.background = true; });
-    BackgroundSourcePtr background = m_work->settings.Get().background;
-    const KivResult result = LoadBackground(m_pool, format, data, size, extra, whole, &background);
+    BackgroundSourcePtr background;
+    const KivResult result = KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        return LoadBackground(m_pool, format, data, size, extra, whole, &background);
+    });
     if (result == ZEL_S_OK) {
         Change([&](PortraitSettings& settings) { settings.background.swap(background); });
     }

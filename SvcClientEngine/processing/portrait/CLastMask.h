@@ -11,9 +11,15 @@ namespace torva {
 // The newest mask, for those who ask on other threads.
 class CLastMask {
 public:
+    // Null: nobody is there.
     void Set(const uint8_t* mask, KivPictureSize size) {
+        const size_t length = size_t{size.width} * size.height;
         const std::lock_guard lock(m_mutex);
-        m_newest.assign(mask, mask + size_t{size.width} * size.height);
+        if (mask) {
+            m_newest.assign(mask, mask + length);
+        } else {
+            m_newest.assign(length, 0);
+        }
         m_size = size;
     }
     // The bytes stay as they are until the next call.

@@ -1,7 +1,5 @@
 #include "CModelTalk.h"
 
-#include <utility>
-
 #include "KivMLClient.h"
 #include "KoTime.h"
 
@@ -9,6 +7,7 @@ namespace torva {
 namespace {
 
 constexpr KivPictureSize kLargestMask{640, 360};
+constexpr uint64_t kLongestUse = 150, kLongestDoubt = 2000;  // ms
 
 }  // namespace
 
@@ -16,9 +15,12 @@ CModelTalk::CModelTalk(std::shared_ptr<IPersonModel> model)
     : m_model(std::move(model)),
       m_output(std::make_unique<KivFenwaModelOutput>()),
       m_mask(size_t{kLargestMask.width} * kLargestMask.height),
-      m_nobody(m_mask),
       m_mask_size(kLargestMask) {
     m_output->mask = m_mask.data();
+}
+
+void CModelTalk::Begin(KivPictureSize frame) {
+    m_picture = {frame, KivNowMs()};
 }
 
 bool CModelTalk::IsDue(uint32_t time) const {
@@ -30,15 +32,37 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
     m_output->maskHeight = size.height;
     m_output->answered = false;
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
-    if (!m_model->Ask(picture, m_output.get(), skip_analysis)) return false;
+    if (!m_model->Ask(picture, m_output.get(), skip_analysis)) {
+        ++m_missing;
+        return false;
+    }
     m_last_time = time;
     const bool answered = m_output->answered;
     m_pause.Tell(answered);
-    const bool is_like_before = m_output->auxValue % 8 != 0;
-    m_has_new_mask = !answered || m_unanswered != 0 || !is_like_before;
-    m_unanswered = answered ? 0 : m_unanswered + 1;
-    if (answered) m_mask_size = size;
+
+    const bool has_mask = answered && m_output->has_mask;
+    if (has_mask) m_mask_size = size;
+    m_is_still = answered && m_output->auxValue % 8 != 0;
+    const bool is_new = has_mask && !m_is_still;
+    const bool is_confirmed = m_is_still && m_missing == 0;  // but not by a picture that nobody looked at
+    if (is_new || is_confirmed) {
+        m_mask_number += is_new;
+        m_missing = 0;
+        m_known = m_picture;
+    } else {
+        ++m_missing;
+    }
     return answered;
+}
+
+uint32_t CModelTalk::FindMask() const {
+    const bool fits =
+        m_missing == 0 && m_picture.size == m_known.size && m_picture.begun - m_known.begun <= kLongestUse;
+    return fits ? m_mask_number : 0;
+}
+
+bool CModelTalk::IsInDoubt() const {
+    return m_missing > 0 && m_missing < kTooMany && m_picture.begun - m_known.begun <= kLongestDoubt;
 }
 
 }  // namespace torva

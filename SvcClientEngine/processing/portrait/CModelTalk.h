@@ -14,30 +14,44 @@ class CModelTalk {
 public:
     explicit CModelTalk(std::shared_ptr<IPersonModel> model);
 
+    // A new picture of that size: the rest is about it.
+    void Begin(KivPictureSize frame);
     // A picture that has just been asked about needn't be again, and a process that doesn't answer, which costs
     // half a second each time, is left alone for a while.
     bool IsDue(uint32_t time) const;
-    // B, G, R bytes of the picture from that time. False: no answer, and the output is as it was.
+    // Its B, G, R bytes, made smaller, and its time. False: no answer, and the output is as it was.
     bool Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis);
 
     KivFenwaModelOutput& GetOutput() { return *m_output; }
-    // Before the first answer nobody is there, nor when two are missing: who has moved since would show his
-    // room through the old mask.
-    const uint8_t* GetMask() const { return (m_unanswered < 2 ? m_mask : m_nobody).data(); }
+
+    // The number of the mask, which must be nearly as new as the picture: who has moved since would show his
+    // room through it. 0: there is none.
+    uint32_t FindMask() const;
+    const uint8_t* GetMask() const { return m_mask.data(); }
     KivPictureSize GetMaskSize() const { return m_mask_size; }
-    // Otherwise the last picture was like the one before, and so is its mask.
-    bool HasNewMask() const { return m_has_new_mask; }
+    // One answer is missing. The next request will tell whether there is anybody to be shown.
+    bool IsInDoubt() const;
+    bool IsStill() const { return m_is_still; }  // the last picture was like the one before
 
 private:
+    static constexpr uint32_t kTooMany = 2;
+
     const std::shared_ptr<IPersonModel> m_model;
     const std::unique_ptr<KivFenwaModelOutput> m_output;
     std::vector<uint8_t> m_mask;
-    const std::vector<uint8_t> m_nobody;
     KivPictureSize m_mask_size;
     uint32_t m_last_time = 0;
     CAskPause m_pause;
-    uint32_t m_unanswered = 0;  // in a row
-    bool m_has_new_mask = true;
+    bool m_is_still = false;
+
+    struct Picture {
+        KivPictureSize size{};
+        uint64_t begun = 0;  // ms
+    };
+    Picture m_picture;  // in hand
+    Picture m_known;    // the last one whose mask was told
+    uint32_t m_mask_number = 0;
+    uint32_t m_missing = kTooMany;  // answers since then
 };
 
 }  // namespace torva

@@ -3,16 +3,22 @@
 #include <utility>
 
 #include "IKivVideoProcessing.h"
+#include "KivCatchNoMemory.h"
 
 namespace torva {
 
-void CPictureExit::SetSink(IKivBgSubSink* sink, uint32_t newest) {
+void CPictureExit::SetSink(IKivBgSubSink* sink) {
     decltype(m_waiting) old;  // go without the lock
     const std::lock_guard lock(m_mutex);
     if (std::exchange(m_sink, sink) == sink) return;
-    m_last = newest;
+    m_last = m_newest;
     m_waiting.swap(old);
     m_count = 0;
+}
+
+uint32_t CPictureExit::TakeNumber() {
+    const std::lock_guard lock(m_mutex);
+    return ++m_newest;
 }
 
 void CPictureExit::Deliver(uint32_t number, KivPtr<IKivVideoSample> picture) {
@@ -39,7 +45,7 @@ void CPictureExit::Deliver(uint32_t number, KivPtr<IKivVideoSample> picture) {
         --m_count;
         IKivBgSubSink* const sink = m_sink;
         lock.unlock();
-        if (sink) sink->Process(next.Get());
+        if (sink) KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return sink->Process(next.Get()); });
         next.Reset();
         lock.lock();
     }

@@ -15,17 +15,20 @@ class IKivBgSubSink;
 // lock. Who comes while another thread is in the sink leaves the picture to that one.
 class CPictureExit {
 public:
-    // Null: pictures go nowhere. A new one gets those behind the newest alone. It doesn't wait for a running
-    // call.
-    void SetSink(IKivBgSubSink* sink, uint32_t newest);
+    // Null: pictures go nowhere. Another one gets only those that come in from now on: newer ones than the rest
+    // may have found another way. It doesn't wait for a running call.
+    void SetSink(IKivBgSubSink* sink);
 
-    // Numbers grow with the time; a picture that is older than one that went out comes too late.
+    // For each picture that comes in.
+    uint32_t TakeNumber();
+    // A picture that is older than one that went out comes too late.
     void Deliver(uint32_t number, KivPtr<IKivVideoSample> picture);
 
 private:
     std::mutex m_mutex;  // guards all below
     IKivBgSubSink* m_sink = nullptr;
-    uint32_t m_last = 0;
+    uint32_t m_newest = 0;  // number
+    uint32_t m_last = 0;    // that went out
     bool m_busy = false;
     std::array<KivPtr<IKivVideoSample>, 6> m_waiting;  // for a slow sink; the oldest gives way
     size_t m_first = 0;

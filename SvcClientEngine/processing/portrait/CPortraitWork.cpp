@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivSideData.h"
 #include "KoTime.h"
@@ -30,12 +31,17 @@ bool CPortraitWork::IsReady() const {
     return m_shrinker.IsReady() && m_background.IsReady() && m_mask.IsReady();
 }
 
-KivPtr<IKivVideoSample> CPortraitWork::Process(const Task& given) {
+KivPtr<IKivVideoSample> CPortraitWork::Process(const Task& task) {
+    return KivCatchNoMemory(KivPtr<IKivVideoSample>(), [&] { return Work(task); });
+}
+
+KivPtr<IKivVideoSample> CPortraitWork::Work(Task task) {
     const uint64_t started = KivNowMs();
-    Task task = given;
     const PortraitSettings wishes = settings.Get();
     Follow(wishes.budgets);
+    m_talk.Begin({task.format.width, task.format.height});
     if (wishes.effects.Any()) Analyse(task, wishes);
+    FollowPerson(wishes.AsksModels() ? m_talk.FindMask() : 0);
     if (!task.picture || !wishes.effects.ChangePictures()) return std::move(task.picture);
 
     CPortraitStatistics::Times times;
@@ -56,27 +62,29 @@ void CPortraitWork::Follow(const EffectBudgets& budgets) {
 }
 
 void CPortraitWork::Analyse(Task& task, const PortraitSettings& wishes) {
-    const bool analysis = wishes.NeedsAnalysis() && m_analysis_rate.CheckFrame(task.time);
+    const uint32_t time = task.format.timestamp;
+    const bool analysis = wishes.NeedsAnalysis() && m_analysis_rate.CheckFrame(time);
+    const bool is_needed = analysis || (wishes.effects.background && m_talk.FindMask() == 0);
     const bool in_turn = m_pictures++ % 2 == 0 || wishes.option.bEnablePEF != 0;
-    if (!wishes.AsksModels() || !(in_turn || analysis)) return;
-    // It is asked for each picture, so that it knows the rate; but what is due for analysis goes in any case.
-    const bool in_budget = m_model_rate.CheckFrame(task.time) || wishes.every_picture;
-    if (!(in_budget || analysis) || !m_talk.IsDue(task.time)) return;
+    if (!wishes.AsksModels() || !(in_turn || is_needed)) return;
+    // It is asked for each picture, so that it knows the rate; but what is needed goes in any case.
+    const bool in_budget = m_model_rate.CheckFrame(time) || wishes.every_picture;
+    if (!(in_budget || is_needed) || !m_talk.IsDue(time)) return;
 
     if (!Shrink(task, wishes.model_size)) return;
     const KivPictureView small = KivViewSample(task.small.Get());
     const uint8_t* const bgr = m_shrinker.ToBgr(small);
-    if (!bgr) return;
-    const bool answered = m_talk.Ask(bgr, {small.width, small.height}, task.time, !analysis);
-    if (m_talk.HasNewMask()) {
-        m_mask_changed = true;
-        last_mask.Set(m_talk.GetMask(), m_talk.GetMaskSize());
-    }
-    if (!answered) return;
+    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, time, !analysis)) return;
     KivFenwaModelOutput& output = m_talk.GetOutput();
-    output.timestamp = task.time;
+    output.timestamp = time;
     node.Process(output);
     LearnFacts(wishes.model_changes);
+}
+
+void CPortraitWork::FollowPerson(uint32_t mask) {
+    if (std::exchange(m_mask_number, mask) == mask) return;
+    m_mask_changed = true;
+    last_mask.Set(mask != 0 ? m_talk.GetMask() : nullptr, m_talk.GetMaskSize());
 }
 
 // After an answer, when the process has nothing to be waited for.
@@ -125,18 +133,20 @@ KivResult CPortraitWork::Relight(KivPtr<IKivVideoSample>& picture, const Portrai
 
 KivResult CPortraitWork::Replace(Task& task, const PortraitSettings& wishes,
                                  CPortraitStatistics::Times& times) {
+    if (m_talk.IsInDoubt()) return ZEL_E_PLATFORM;  // the last picture stays meanwhile
     const KivPictureView picture = KivViewSample(task.picture.Get());
     const KivPictureSize size{picture.width, picture.height};
     const uint64_t begin = KivNowMs();
     if (std::exchange(m_mask_changed, false) || !(m_mask.GetSize() == size)) {
-        const KivResult result = m_mask.Fit(m_talk.GetMask(), m_talk.GetMaskSize(), size);
+        const uint8_t* const mask = m_mask_number != 0 ? m_talk.GetMask() : nullptr;
+        const KivResult result = m_mask.Fit(mask, m_talk.GetMaskSize(), size);
         if (result != ZEL_S_OK) return result;
     }
     const uint64_t masked = KivNowMs();
     m_background.Use(wishes.background);
     if (!m_background.IsBlur()) {
         if (const KivResult result = m_background.Fit(size); result != ZEL_S_OK) return result;
-    } else if (m_background.NeedsBlur(size) || m_talk.HasNewMask()) {
+    } else if (m_background.NeedsBlur(size) || m_mask_number == 0 || !m_talk.IsStill()) {
         if (!Shrink(task, wishes.model_size)) return ZEL_E_OUTOFMEMORY;
         const KivPictureView small = KivViewSample(task.small.Get());
         const KivResult result = m_background.Blur(small, wishes.blur_level, size);

@@ -28,7 +28,7 @@ public:
     struct Task {
         KivPtr<IKivVideoSample> picture;  // null: it went out
         KivPtr<IKivVideoSample> small;    // for the models; null: to be made when it is needed
-        uint32_t time = 0;                // the picture's, ms
+        KivVideoFormat format;            // the picture's
         uint32_t number = 0;
     };
 
@@ -36,7 +36,7 @@ public:
                   CEffectReports::Post post);
     bool IsReady() const;
 
-    // On the filters' thread: what is to go out.
+    // On the filters' thread: what is to go out. Null: nothing.
     KivPtr<IKivVideoSample> Process(const Task& task);
 
     // What any thread may use
@@ -53,8 +53,10 @@ public:
     KivGuarded<ModelFacts> model_facts;
 
 private:
+    KivPtr<IKivVideoSample> Work(Task task);
     void Follow(const EffectBudgets& budgets);
     void Analyse(Task& task, const PortraitSettings& wishes);
+    void FollowPerson(uint32_t mask);
     void LearnFacts(uint32_t model_changes);
     bool Shrink(Task& task, KivPictureSize size);
     KivResult Relight(KivPtr<IKivVideoSample>& picture, const PortraitSettings& wishes);
@@ -73,6 +75,7 @@ private:
     CModelTalk m_talk;
     CBackground m_background;
     CPersonMask m_mask;
+    uint32_t m_mask_number = 0;   // the model's mask in use; 0: nobody is shown
     bool m_mask_changed = false;  // since it was fitted to a picture
 };
 

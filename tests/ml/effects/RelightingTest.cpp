@@ -80,10 +80,6 @@ TEST_F(RelightingTest, LightFollowsTheModelSlowly) {
         if (i == 90 || i == 250) m_node->ResetRelighting(), model.first = true, model.blends = 0;
         if (i == 150) m_node->SetRelightingDetectorMode(detector = true);
         if (i == 220) m_node->SetRelightingDetectorMode(detector = false), active = true;
-        if (i == 20) {  // an answer without numbers changes nothing
-            SetTables(NAN, NAN);
-            Process();
-        }
         SetTables(curve, light);
         // From 150 on it is bright enough. The first picture decides, and then one every two seconds.
         ASSERT_EQ(Process(i < 180 ? 0 : 1), ZEL_S_OK);
@@ -131,7 +127,6 @@ TEST_F(RelightingTest, TheDetectorDecidesNowAndThen) {
         return m_out[0] != 128;
     };
     is_relit(0);
-    is_relit(NAN);  // no answer
     for (int i = 0; i < 30 && !is_relit(1); ++i) {
     }
     EXPECT_NEAR(m_out[0], 128 + 255 * 0.1f / 5, 1) << "it fades in";

@@ -1,3 +1,8 @@
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <cerrno>
+#include <climits>
 #include <mutex>
 
 #include "CHostProcess.h"
@@ -5,6 +10,20 @@
 #include "GetZmlHostPath.h"
 #include "IKivMLEngineSink.h"
 #include "MLHostFixture.h"
+
+namespace {
+
+std::atomic<int> threads_left{INT_MAX};  // that the system still has
+
+}  // namespace
+
+// Every library's threads come here.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    if (threads_left != INT_MAX && threads_left-- <= 0) return EAGAIN;
+    return create(thread, attributes, run, argument);
+}
 
 namespace kivtest {
 namespace {
@@ -309,6 +328,19 @@ TEST_F(MLHostLife, MissingMeans) {
         KoCleanUp();
         EXPECT_TRUE(FindHosts(GetCurrentProcessId()).empty()) << one.call;
         forgetLog();
+    }
+}
+
+// Nobody asks the models then, or nobody hears what they tell by themselves; all else goes on.
+TEST_F(MLHostLife, ThreadsMayBeMissing) {
+    ASSERT_TRUE(startAndWait());  // what the process has only once is there now
+    KoCleanUp();
+    for (int number = 0, started = 0; started < 3; ++number) {
+        ASSERT_LT(number, 10);
+        threads_left = number;
+        started += startAndWait();
+        threads_left = INT_MAX;
+        KoCleanUp();
     }
 }
 

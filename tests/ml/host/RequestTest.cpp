@@ -267,8 +267,8 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
     result->maskWidth = result->maskStride = 256;
     result->maskHeight = 144;
     result->mask = mask.bytes.data();
-    const auto ask = [&](const Question& question) {
-        EXPECT_TRUE(client().requestFenwaResult(question.picture(), result.get(), 9));
+    const auto ask = [&](const Question& question, bool skip_analysis = false) {
+        EXPECT_TRUE(client().requestFenwaResult(question.picture(), result.get(), skip_analysis));
         return result->answered;
     };
 
@@ -279,18 +279,34 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
     }
     EXPECT_TRUE(WaitUntil([&] { return ask(Question(256, 144, 3, 1, {PictureOrder::kSayLength, 0, 0})); }));
     EXPECT_TRUE(mask.isUntouched()) << "there was none";
+    EXPECT_FALSE(result->has_mask);
 
     const Question question(256, 144, 3, 2);
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
     EXPECT_TRUE(mask.holds(question.mask()));
-    EXPECT_EQ(result->gestureScores[8], 9) << "the option";
+    EXPECT_TRUE(result->has_mask);
+    EXPECT_EQ(result->gestureScores[8], 9);
     EXPECT_EQ(result->featureTensor[KivFenwaModelOutput::kTensorSize - 1], 2);
     EXPECT_EQ(result->colorLut[KivFenwaModelOutput::kLutSize - 1], 3);
     EXPECT_EQ(result->toneCurves[98], 4);
     EXPECT_EQ(result->motionIoU, 5);
-    EXPECT_EQ(result->auxValue, 6u);
     EXPECT_EQ(result->relightingDetectorScore, 7);
     EXPECT_EQ(result->sceneConfidence, 8);
+    EXPECT_EQ(result->auxValue, 6u);
+
+    // What the host says then is of the last picture that it analysed, whosever that was.
+    result->gestureScores[8] = result->sceneConfidence = 0;
+    const Question unanalysed(256, 144, 3, 5);
+    ASSERT_TRUE(WaitUntil([&] { return ask(unanalysed, true); }));
+    EXPECT_TRUE(mask.holds(unanalysed.mask()));
+    EXPECT_EQ(result->auxValue, 7u) << "the host was told";
+    EXPECT_EQ(result->gestureScores[8] + result->sceneConfidence, 0);
+    ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
+
+    ASSERT_TRUE(WaitUntil([&] { return ask(Question(256, 144, 3, 6, {PictureOrder::kSayNoNumber, 0, 0})); }));
+    EXPECT_EQ(result->toneCurves[98], 0);
+    EXPECT_EQ(result->motionIoU, 0);
+    ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 
     EXPECT_FALSE(ask(Question(256, 144, 3, 3, {PictureOrder::kKeepSilent, 0, 0})));
     EXPECT_TRUE(mask.holds(question.mask()));

@@ -185,14 +185,19 @@ public:
     }
 };
 
-TEST_P(FilmTest, TellsOfSlowCallsAndTheirPictures) {
+// Whoever wants a picture of it has others to care for, too.
+TEST_P(FilmTest, ASlowFilmRunsSlower) {
     pool = KivPtr<IKivVideoSampleAllocator>(new SlowPool);
-    Open(WriteFilm({.count = 10}));
+    Open(WriteFilm({.count = 100}));
     EXPECT_EQ(GetNumber(), 0);
     Wait(950);
     KivTesting::KeepLog(1);
+    EXPECT_EQ(GetNumber(), 3) << "what was missed isn't all read";
+    EXPECT_NE(KivTesting::TakeLog().find("get samples cost=60 num of samples=3 [this="), std::string::npos);
+    Wait(59);
+    EXPECT_EQ(GetNumber(), 3);
+    Wait(1);
     EXPECT_EQ(GetNumber(), 4);
-    EXPECT_NE(KivTesting::TakeLog().find("get samples cost=480 num of samples=24 [this="), std::string::npos);
 }
 
 TEST_P(FilmTest, SamplesOutlastTheDecoder) {

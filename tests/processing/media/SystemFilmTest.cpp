@@ -89,9 +89,9 @@ TEST_F(SystemFilmTest, DemandingFilmsAreDecodedInHardware) {
     EXPECT_EQ(Open(high, 3), ZEL_E_PLATFORM);
 }
 
-// A decoder of H.264 adds rows up to a whole block; the chroma lies behind them.
-TEST_F(SystemFilmTest, AddedRowsAreLeftOut) {
-    const std::string path = WriteFilm({.encoder = "libx264", .height = 72, .first = 0x35});
+// A decoder of H.264 fills the last blocks; the chroma lies behind them.
+TEST_F(SystemFilmTest, AddedRowsAndColumnsAreLeftOut) {
+    const std::string path = WriteFilm({.encoder = "libx264", .width = 120, .height = 72, .first = 0x35});
     for (const uint32_t video_type : {zel::ZelNV12, zel::ZelI420}) {
         if (video_type == zel::ZelI420) KivTesting::FailNext("IMFSourceReader::SetCurrentMediaType", kFailed);
         ASSERT_EQ(Open(path), ZEL_S_OK);
@@ -99,7 +99,7 @@ TEST_F(SystemFilmTest, AddedRowsAreLeftOut) {
         EXPECT_EQ(ReadNumber(sample.Get()), 0x35);
         const PictureAccess picture(sample.Get());
         EXPECT_EQ(picture.type, video_type);
-        EXPECT_EQ(picture.width, 128u);
+        EXPECT_EQ(picture.width, 120u);
         EXPECT_EQ(picture.height, 72u);
         for (uint32_t y = 0; y < 72; y++) {
             const Color color = picture.Get(4, y);

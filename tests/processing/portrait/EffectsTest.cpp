@@ -123,22 +123,51 @@ TEST_F(EffectsTest, AHostProcessThatHangsIsLeftAloneAndHidesTheRoom) {
     uint32_t time = 1000;
     const auto show_for = [&](int seconds, const Yuv& seen) {
         const int before = m_model->asked;
-        KivPtr<IKivVideoSample> last;
+        std::vector<KivPtr<IKivVideoSample>> finished;
         for (int i = 0; i < seconds * 30; ++i) {
             KivTesting::AdvanceTime(33'333);
-            last = Show(MakePicture(320, 180, time += 33, kPerson));
-            if (!last) break;
+            m_filter->DeliverImage(MakePicture(320, 180, time += 33, kPerson).Get());
+            finished = m_sink.Take();
         }
-        EXPECT_TRUE(last && IsNear(GetPixel(last.Get(), 50, 90), seen));
+        EXPECT_TRUE(finished.size() == 1 && IsNear(GetPixel(finished[0].Get(), 50, 90), seen));
         return m_model->asked - before;
     };
     EXPECT_GT(show_for(2, kPerson), 40);
+    m_model->hangs = true;
+    KivTesting::AdvanceTime(33'333);
+    m_filter->DeliverImage(MakePicture(320, 180, time += 33, kPerson).Get());
+    EXPECT_TRUE(m_sink.Take().empty()) << "nobody vanishes for one late answer";
+    m_model->hangs = false;
+    EXPECT_GT(show_for(1, kPerson), 10);
+
     m_model->hangs = true;
     const int asked = show_for(20, kWall);
     EXPECT_TRUE(asked >= 6 && asked <= 9) << asked;
     m_model->hangs = false;
     show_for(5, kPerson);
     EXPECT_GT(show_for(2, kPerson), 40);
+}
+
+// Every other picture is enough for the model, but not behind a pause or a change of size.
+TEST_F(EffectsTest, AnOldMaskIsNoUse) {
+    KivTesting::SetTime(100'000'000);
+    SetBackground(*m_filter, kWall);
+    KivVideoEffectOption option;
+    option.bEnableIPC = 1;
+    option.bEnablePEF = 0;
+    option.modeType = 2;
+    EXPECT_EQ(m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)), ZEL_S_OK);
+    uint32_t time = 1000;
+    for (const bool pauses : {true, false}) {
+        for (const bool is_left : {true, false, true, false}) {
+            m_model->opacity[0] = is_left ? 255 : 0;
+            KivTesting::AdvanceTime(pauses ? 1'000'000 : 33'333);
+            const uint32_t width = pauses || is_left ? 320 : 640;
+            const auto finished = Show(MakePicture(width, width * 9 / 16, time += 100, kPerson));
+            EXPECT_TRUE(finished && IsNear(GetPixel(finished.Get(), 50, 90), is_left ? kPerson : kWall))
+                << time;
+        }
+    }
 }
 
 // Two rates choose pictures, one for the models and one for analysis: they must meet.

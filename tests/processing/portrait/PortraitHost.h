@@ -23,7 +23,7 @@ namespace kivtest {
 using namespace torva;
 
 // Sees the person where it is told.
-class DrawnMask final : public IPersonModel {
+class DrawnMask : public IPersonModel {
 public:
     bool Start() override { return true; }
     bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool skip_analysis) override {
@@ -33,7 +33,7 @@ public:
         for (uint32_t i = 0; i < picture.width * picture.height; ++i) {
             output->mask[i] = opacity[i % picture.width * 3 / picture.width];
         }
-        output->answered = true;
+        output->answered = output->has_mask = true;
         return true;
     }
     void SetFolder(const std::string&, Folder) override {}
@@ -81,6 +81,8 @@ struct Yuv {
 
 class PortraitTest : public testing::Test {
 protected:
+    explicit PortraitTest(KivPtr<IKivVideoSampleAllocator> pool = MakeAllocator()) : m_pool(std::move(pool)) {}
+
     KivPtr<CKivWinVideoPortraitFilter> MakeFilter(IKivBgSubSink* sink,
                                                   std::shared_ptr<IPersonModel> model = nullptr) {
         KivPtr filter(new CKivWinVideoPortraitFilter(model ? std::move(model) : m_model));
@@ -149,7 +151,7 @@ protected:
     }
 
     const KivTestScope m_scope;
-    const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
+    const KivPtr<IKivVideoSampleAllocator> m_pool;
     const std::shared_ptr<DrawnMask> m_model = std::make_shared<DrawnMask>();
 };
 

@@ -21,6 +21,7 @@ TEST_F(PortraitThreadsTest, PicturesKeepTheirOrderWhileEffectsAreSwitched) {
         std::minstd_rand random(1);
         while (!stop) {
             SetEffects(*filter, static_cast<int>(random() >> 8) % kAll);
+            SetBackground(*filter, kGray);
             std::this_thread::sleep_for(std::chrono::milliseconds(3));
         }
     });
@@ -153,6 +154,23 @@ TEST_F(PortraitThreadsTest, OnlyTheNewestPictureWaits) {
     EXPECT_EQ(statistics.brighten[0], 0u) << "counted since the stop";
 }
 
+// While the filter was away, newer pictures found another way.
+TEST_F(PortraitThreadsTest, AFilterThatIsPutBackBringsNothingOld) {
+    FinishedPictures sink;
+    auto filter = MakeFilter(&sink);
+    SetBackground(*filter, kGray);
+    {
+        const Standstill standstill;
+        filter->DeliverImage(MakePicture(64, 36, 1000, kGray).Get());
+        filter->SetBgSubSink(nullptr);
+        filter->SetBgSubSink(&sink);
+    }
+    EXPECT_TRUE(sink.Take().empty());
+    filter->DeliverImage(MakePicture(64, 36, 2000, kGray).Get());
+    WaitForTheThread();
+    EXPECT_EQ(sink.Take().size(), 1u);
+}
+
 TEST_F(PortraitThreadsTest, APictureThatWentOutStaysAsItIs) {
     constexpr Yuv kPerson{200, 90, 160};
     FinishedPictures sink;
@@ -200,9 +218,16 @@ TEST_F(PortraitThreadsTest, AReportMayWaitForAHostThatWaitsForItsPicture) {
 
 TEST_F(PortraitThreadsTest, APictureThatFindsNoMemoryIsTheOnlyOneLost) {
     FinishedPictures sink;
+    std::atomic<bool> sink_fails{true};
+    sink.on_picture = [&] {
+        if (sink_fails.exchange(false)) throw std::bad_alloc();
+    };
     auto filter = MakeFilter(&sink);
     SetBackground(*filter, kGray);
     uint32_t time = 1000;
+    filter->DeliverImage(MakePicture(64, 36, time, kGray).Get());
+    WaitForTheThread();
+    EXPECT_FALSE(sink_fails);
     int failures = 0;
     for (bool failed = true; failed; failures += failed) {
         const auto lost = MakePicture(64, 36, time += 1000, kGray);

@@ -19,6 +19,7 @@ struct PictureOrder {
         kSignalOnly,     // every 40 ms, without an answer
         kSayLength,      // the answer claims `length` bytes
         kForgetNumber,   // as hosts do that don't know it
+        kSayNoNumber,    // where one is expected
         kWriteNonsense,  // over the lists, and the first message's lengths, for as long as it is to wait
         kExit,
     };

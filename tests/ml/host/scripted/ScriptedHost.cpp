@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -258,12 +259,13 @@ private:
         m_effects.write(
             [&](ipc::FenwaAnswer& answer) {
                 answer.maskLength = fillMask(frame, answer.mask);
-                answer.gestureScores[8] = frame.requestOption;
+                answer.gestureScores[8] = 9;
                 answer.gestureTensor[9 * 16 * 1439 - 1] = 2;
                 answer.relightingLut[3 * 33 * 33 * 33 - 1] = 3;
-                answer.relightingCurves[98] = 4;
-                answer.motionIoU = 5;
-                answer.auxValue = 6;
+                const bool has_numbers = order.what != PictureOrder::kSayNoNumber;
+                answer.relightingCurves[98] = has_numbers ? 4 : NAN;
+                answer.motionIoU = has_numbers ? 5 : INFINITY;
+                answer.auxValue = 6 + frame.requestOption;
                 answer.relightingDetectorScore = 7;
                 answer.sceneConfidence = 8;
                 finish(order, number, answer.maskLength, answer.number);
