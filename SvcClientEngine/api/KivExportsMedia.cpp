@@ -21,10 +21,10 @@ using namespace torva;
 namespace {
 
 KivResult DecodeStillPicture(uint32_t image_type, const uint8_t* data, uint32_t length,
-                             IKivVideoSample* sample) {
+                             const StillImageRoom& get_room) {
     return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
         const KivPtr decoder(new CKivImageDecoder(kKivStillImage));
-        return decoder->ProcessFitting(image_type, data, static_cast<int32_t>(length), sample);
+        return decoder->ProcessInto(image_type, data, static_cast<int32_t>(length), get_room);
     });
 }
 

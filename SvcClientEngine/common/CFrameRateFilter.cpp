@@ -7,8 +7,7 @@
 namespace torva {
 
 bool CFrameRateFilter::CheckFrame(uint32_t time_ms) {
-    constexpr uint32_t kStray = 100;  // ms: pictures that change places
-    const bool falls_back = time_ms + kStray < std::exchange(m_uLastTime, time_ms) || time_ms < m_uWindowStart;
+    const bool falls_back = time_ms < std::exchange(m_uLastTime, time_ms);  // a clip that begins again
     if (m_uWindowStart == 0 || falls_back) {
         m_uWindowStart = time_ms;
         m_uKeptCount = 0;

@@ -7,11 +7,17 @@
 
 namespace torva {
 
-// An open pair of dump files. It belongs to one writer and is used on that writer's thread.
+// A pair of dump files. It belongs to one writer and is used on that writer's thread.
 struct CKivDataDumpFile {
-    ~CKivDataDumpFile();  // gives the name back
+    ~CKivDataDumpFile();  // others may have the path
 
-    std::string name;
+    // Closes the files. The next write opens them again, and goes on at their end.
+    void PutAside() {
+        data.reset();
+        info.reset();
+    }
+
+    std::string path;  // but for the ends of both names
     KivFile data;
     KivFile info;
     uint32_t frame_index = 0;

@@ -21,10 +21,28 @@ KivGuarded<std::string>& Folder() {
     return folder;
 }
 
-// Of the files that are open; never destroyed either.
-KivGuarded<std::set<std::string>>& TakenNames() {
-    static auto& names = *new KivGuarded<std::set<std::string>>;
-    return names;
+// Never destroyed either.
+KivGuarded<std::set<std::string>>& TakenPaths() {
+    static auto& paths = *new KivGuarded<std::set<std::string>>;
+    return paths;
+}
+
+bool Open(CKivDataDumpFile& file, const char* mode) {
+    if (file.data && file.info) return true;
+    const std::string data_name = file.path + "_dump.data";
+    file.data = KivOpenFile(data_name, mode);
+    if (!file.data) {
+        KivLogEvery(100, 0, "CKivDataDumpManager::OpenDataDumpFile DataFileName=", data_name, " error=", errno);
+        return false;
+    }
+    const std::string info_name = file.path + "_dump.info";
+    file.info = KivOpenFile(info_name, mode);
+    if (!file.info) {
+        KivLogEvery(100, 0, "CKivDataDumpManager::OpenDataDumpFile AdditionalInforFileName=", info_name,
+                    " error=", errno);
+        return false;
+    }
+    return true;
 }
 
 void WriteInfo(CKivDataDumpFile& file, std::initializer_list<uint32_t> words,
@@ -37,7 +55,7 @@ void WriteInfo(CKivDataDumpFile& file, std::initializer_list<uint32_t> words,
 }  // namespace
 
 CKivDataDumpFile::~CKivDataDumpFile() {
-    TakenNames().Use([this](auto& names) { names.erase(name); });
+    TakenPaths().Use([this](auto& paths) { paths.erase(path); });
 }
 
 void CKivDataDumpManager::SetDataDumpFlag(uint32_t mask) {
@@ -69,23 +87,11 @@ KivResult CKivDataDumpManager::OpenDataDumpFile(std::string_view name, std::uniq
     if (name.empty() || !out) return ZEL_E_INVALIDARG;
     out->reset();
     auto file = std::make_unique<CKivDataDumpFile>();
-    std::string stream = Folder().Get().append(GetDataDumpPrefix()).append(name);
-    if (!TakenNames().Use([&](auto& names) { return names.insert(stream).second; }))
-        stream += "_" + std::to_string(reinterpret_cast<uintptr_t>(file.get()));
-    file->name = stream;
-    const std::string data_name = stream + "_dump.data";
-    file->data = KivOpenFile(data_name, "wb");
-    if (!file->data) {
-        KivLogEvery(100, 0, "CKivDataDumpManager::OpenDataDumpFile DataFileName=", data_name, " error=", errno);
-        return ZEL_E_POINTER;
-    }
-    const std::string info_name = stream + "_dump.info";
-    file->info = KivOpenFile(info_name, "wb");
-    if (!file->info) {
-        KivLogEvery(100, 0, "CKivDataDumpManager::OpenDataDumpFile AdditionalInforFileName=", info_name,
-                    " error=", errno);
-        return ZEL_E_POINTER;
-    }
+    std::string path = Folder().Get().append(GetDataDumpPrefix()).append(name);
+    const bool is_free = TakenPaths().Use([&](auto& paths) { return paths.insert(path).second; });
+    if (!is_free) path += "_" + std::to_string(reinterpret_cast<uintptr_t>(file.get()));
+    file->path = std::move(path);
+    if (!Open(*file, "wb")) return ZEL_E_POINTER;
     *out = std::move(file);
     return ZEL_S_OK;
 }
@@ -105,7 +111,7 @@ KivResult CKivDataDumpManager::WriteDataDumpRows(CKivDataDumpFile* file, const u
                                                  uint32_t row_size, uint32_t stride,
                                                  std::span<const KivDumpBlob> blobs) {
     if (!data || rows == 0 || row_size == 0) return ZEL_E_INVALIDARG;
-    if (!file) return ZEL_E_POINTER;
+    if (!file || !Open(*file, "ab")) return ZEL_E_POINTER;
     for (uint32_t row = 0; row < rows; ++row) {
         std::fwrite(data + size_t{row} * stride, 1, row_size, file->data.get());
     }
@@ -118,7 +124,7 @@ KivResult CKivDataDumpManager::WriteDataDumpRows(CKivDataDumpFile* file, const u
 }
 
 KivResult CKivDataDumpManager::WriteDataDumpInfo(CKivDataDumpFile* file, std::span<const KivDumpBlob> blobs) {
-    if (!file) return ZEL_E_POINTER;
+    if (!file || !Open(*file, "ab")) return ZEL_E_POINTER;
     if (!blobs.empty()) WriteInfo(*file, {file->frame_index, static_cast<uint32_t>(KivNowMs())}, blobs);
     ++file->frame_index;
     return ZEL_S_OK;

@@ -35,8 +35,8 @@ struct KivDumpBlob {
 
 // Writes the streams that pass through the engine to files, for diagnosis; the host chooses which, and where. A
 // stream's data file holds nothing but what was dumped. Its info file has a record for each write that brought
-// blobs: frame index, milliseconds and byte count (32 bits each), then the blobs. The second of two streams
-// with the same name has an address behind it.
+// blobs: frame index, milliseconds and byte count (32 bits each), then the blobs. Of two streams with one name
+// the second has an address behind it.
 class CKivDataDumpManager {
 public:
     static void SetDataDumpFlag(uint32_t mask);

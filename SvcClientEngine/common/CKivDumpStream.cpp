@@ -1,5 +1,7 @@
 #include "CKivDumpStream.h"
 
+#include <utility>
+
 #include "KoTime.h"
 
 namespace torva {
@@ -11,19 +13,22 @@ bool CKivDumpStream::IsWanted() {
 }
 
 void CKivDumpStream::Close() {
-    m_file.reset();
+    m_last = nullptr;
+    m_files.clear();
     m_opened.reset();
 }
 
 CKivDataDumpFile* CKivDumpStream::Open(std::string_view name) {
-    if (m_name != name) Close();
     if (!m_opened) {
-        m_name = name;
         m_opened = KivNowMs();
         m_pictures = 0;
-        CKivDataDumpManager::OpenDataDumpFile(name, &m_file);
     }
-    return m_file.get();
+    const auto [found, is_new] = m_files.try_emplace(std::string(name));
+    CKivDataDumpFile* const last = std::exchange(m_last, nullptr);
+    if (is_new) CKivDataDumpManager::OpenDataDumpFile(name, &found->second);
+    m_last = found->second.get();
+    if (last && last != m_last) last->PutAside();
+    return m_last;
 }
 
 void CKivDumpStream::EndPicture() {

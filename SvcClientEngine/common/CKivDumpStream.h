@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -18,16 +19,16 @@ public:
     CKivDumpStream(KivDataDumpFlag flag, Limit limit) : m_flag(flag), m_limit(limit) {}
 
     bool IsWanted();
-    // The file of that name; another name begins another file. Null: can't be written, which isn't tried again.
+    // The file of that name, also when others came in between. Null: can't be written, which isn't tried again.
     CKivDataDumpFile* Open(std::string_view name);
     void EndPicture();  // or unit
-    void Close();       // the next picture opens another file
+    void Close();       // the next picture begins anew
 
 private:
     KivDataDumpFlag m_flag;
     Limit m_limit;
-    std::unique_ptr<CKivDataDumpFile> m_file;
-    std::string m_name;
+    std::map<std::string, std::unique_ptr<CKivDataDumpFile>> m_files;
+    CKivDataDumpFile* m_last = nullptr;  // no other is open
     uint32_t m_pictures = 0;
     std::optional<uint64_t> m_opened;  // ms
 };

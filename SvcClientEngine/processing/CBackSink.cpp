@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+#include "KivCatchNoMemory.h"
+
 namespace torva {
 
 IKivBgSubSink* CBackSink::Make(Receiver receiver) {
@@ -13,6 +15,10 @@ IKivBgSubSink* CBackSink::Make(Receiver receiver) {
     const std::lock_guard lock(mutex);
     sinks.push_back(sink.get());
     return sink.release();
+}
+
+KivResult CBackSink::Process(IKivVideoSample* sample) {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [=, this] { return m_receiver(sample); });
 }
 
 }  // namespace torva

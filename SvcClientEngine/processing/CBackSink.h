@@ -16,7 +16,7 @@ public:
 
     static IKivBgSubSink* Make(Receiver receiver);
 
-    KivResult Process(IKivVideoSample* sample) override { return m_receiver(sample); }
+    KivResult Process(IKivVideoSample* sample) override;
 
 private:
     explicit CBackSink(Receiver receiver) : m_receiver(std::move(receiver)) {}

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KoThread.h"
 
@@ -21,13 +22,19 @@ public:
         m_queue = queue;
     }
 
-    // On return no new picture gets in. Answers how many there were.
-    uint32_t End() {
+    // Both answer how many there were.
+    uint32_t Drop() {
         std::array<KivPtr<IKivVideoSample>, kMostWaiting> left;
         const std::lock_guard lock(m_lock);  // given back before the pictures go
-        m_queue = nullptr;
         m_ring.swap(left);
         return std::exchange(m_count, 0);
+    }
+    uint32_t End() {
+        {
+            const std::lock_guard lock(m_lock);
+            m_queue = nullptr;
+        }
+        return Drop();
     }
 
     bool Add(IKivVideoSample* sample) {
@@ -36,7 +43,7 @@ public:
         if (!m_queue) return false;
         if (m_count == kMostWaiting) {
             dropped = TakeFirst();
-            m_dropped.fetch_add(1, std::memory_order_relaxed);
+            CountDropped(1);
         }
         m_ring[(m_first + m_count++) % kMostWaiting] = KivPtr(sample);
         if (m_posted) return true;
@@ -52,6 +59,7 @@ public:
         return static_cast<bool>(m_posted);
     }
 
+    void CountDropped(uint32_t pictures) { m_dropped.fetch_add(pictures, std::memory_order_relaxed); }
     uint64_t GetDropped() const { return m_dropped.load(std::memory_order_relaxed); }
 
 private:
@@ -62,8 +70,10 @@ private:
             const std::lock_guard lock(m_lock);
             if (m_count > 0) picture = TakeFirst();
         }
-        if (picture) m_work(picture.Get());
-        return ZEL_S_OK;
+        return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+            if (picture) m_work(picture.Get());
+            return ZEL_S_OK;
+        });
     }
 
     // Also when the queue has ended: then it stays unposted, and so do all later ones.
@@ -132,8 +142,14 @@ bool CFrameIntake::Queue(IKivVideoSample* sample) {
     return false;
 }
 
-bool CFrameIntake::IsBusy() const {
-    return m_waiting->IsBusy();
+void CFrameIntake::DropWaiting() {
+    m_waiting->CountDropped(m_waiting->Drop());
+}
+
+bool CFrameIntake::DropIfBusy() {
+    const bool busy = m_waiting->IsBusy();
+    if (busy) m_waiting->CountDropped(1);
+    return busy;
 }
 
 uint64_t CFrameIntake::GetDropped() const {

@@ -31,7 +31,10 @@ public:
     void CreateThread(Work work);  // once is enough
     // False: there is no thread.
     bool Queue(IKivVideoSample* sample);
-    bool IsBusy() const;  // the thread has pictures
+    // For a host that doesn't want the thread any more. It may still have one picture in work, and those that
+    // would overtake it are dropped: true.
+    void DropWaiting();
+    bool DropIfBusy();
     uint64_t GetDropped() const;
 
     static constexpr uint32_t kMostWaiting = 6;

@@ -52,9 +52,8 @@ void CFramePipeline::Deliver(IKivVideoSample* sample) {
     sample->GetVideoFormat(&format);
     if (!m_intake.IsDue(format.timestamp) || !m_consumers.HasVideoDeliverer()) return;
     const bool detached = m_settings.Use([](const ProcessingSettings& settings) { return settings.detached; });
-    // Behind pictures that still wait there it stays in order.
-    const bool queued = (detached || m_intake.IsBusy()) && m_intake.Queue(sample);
-    if (!queued) ProcessSample(sample);
+    const bool taken = detached ? m_intake.Queue(sample) : m_intake.DropIfBusy();
+    if (!taken) ProcessSample(sample);
 }
 
 void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
@@ -115,11 +114,11 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
     {
         const std::lock_guard lock(m_chain_lock);
         scene = m_stages.Process(picture, settings.stages, find_mask);
-        // The mask covers the whole picture, and is cut with it. A filter that looks for faces itself, or wants
-        // them, answers with a failure. A picture that others share didn't come from it.
-        const bool has_mask = portrait && !is_shared && portrait->AttachMask(picture.Get()) == ZEL_S_OK;
+        // The mask covers the whole picture, and is cut with it. Pictures that others share didn't come from
+        // the filter. One that looks for faces itself, or wants them, answers with a failure.
+        const bool find_faces = !portrait || is_shared || portrait->AttachMask(picture.Get()) != ZEL_S_OK;
         result = m_shaper.Shape(picture, settings.GetWishes(), settings.params.output, &geometry);
-        if (result == ZEL_S_OK) Mark(picture, is_shared && picture == given, settings, !has_mask);
+        if (result == ZEL_S_OK) Mark(picture, is_shared && picture == given, settings, find_faces);
     }
     if (scene) m_notify.Call([&](IKivVideoProcessingNotifySink& sink) { sink.OnSceneChangeState(*scene); });
     if (result != ZEL_S_OK) return result;

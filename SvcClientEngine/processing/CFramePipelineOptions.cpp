@@ -295,6 +295,7 @@ KivResult CFramePipeline::SetDetached(uint32_t value) {
         });
     }
     m_settings.Use([=](ProcessingSettings& settings) { settings.detached = value != 0; });
+    if (value == 0) m_intake.DropWaiting();
     return ZEL_S_OK;
 }
 

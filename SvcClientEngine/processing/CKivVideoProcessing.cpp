@@ -1,12 +1,20 @@
 #include "CKivVideoProcessing.h"
 
 #include "CFramePipeline.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
-// Any call may lead to the host, which may end this object there: so each one keeps the pipeline, and touches
-// nothing else behind it.
-
 namespace torva {
+namespace {
+
+// Any call may lead to the host, which may end the object there: so each one keeps the pipeline, and touches
+// nothing else behind it.
+template <class Function>
+KivResult Call(std::shared_ptr<CFramePipeline> pipeline, Function function) {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return function(*pipeline); });
+}
+
+}  // namespace
 
 // Not by make_shared: filters' sinks find the pipeline for as long as the process, and would keep its memory.
 CKivVideoProcessing::CKivVideoProcessing(IKivVideoSampleAllocator* pool)
@@ -20,16 +28,19 @@ CKivVideoProcessing::~CKivVideoProcessing() {
 }
 
 KivResult CKivVideoProcessing::DeliverRawImage(const VideoRawDataPack* pack) {
-    const auto pipeline = m_pipeline;
-    if (pack) pipeline->Deliver(*pack);
-    return ZEL_S_OK;
+    if (!pack) return ZEL_S_OK;
+    return Call(m_pipeline, [=](CFramePipeline& pipeline) {
+        pipeline.Deliver(*pack);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoProcessing::DeliverImage(IKivVideoSample* sample) {
     if (!sample) return ZEL_E_INVALIDARG;
-    const auto pipeline = m_pipeline;
-    pipeline->Deliver(sample);
-    return ZEL_S_OK;
+    return Call(m_pipeline, [=](CFramePipeline& pipeline) {
+        pipeline.Deliver(sample);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoProcessing::SetProcessParams(const KivVideoProcessParams* params) {
@@ -37,8 +48,7 @@ KivResult CKivVideoProcessing::SetProcessParams(const KivVideoProcessParams* par
 }
 
 KivResult CKivVideoProcessing::SetOption(int32_t option, const void* value, int32_t size) {
-    const auto pipeline = m_pipeline;
-    return pipeline->SetOption(option, value, size);
+    return Call(m_pipeline, [=](CFramePipeline& pipeline) { return pipeline.SetOption(option, value, size); });
 }
 
 KivResult CKivVideoProcessing::GetOption(uint32_t option, void* value, int32_t size) {
@@ -46,8 +56,7 @@ KivResult CKivVideoProcessing::GetOption(uint32_t option, void* value, int32_t s
 }
 
 KivResult CKivVideoProcessing::SetNotifySink(IKivVideoProcessingNotifySink* sink) {
-    const auto pipeline = m_pipeline;
-    return pipeline->SetNotifySink(sink);
+    return Call(m_pipeline, [=](CFramePipeline& pipeline) { return pipeline.SetNotifySink(sink); });
 }
 
 KivResult CKivVideoProcessing::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "CHookCollector.h"
+#include "KivCatchNoMemory.h"
 #include "KoTrace.h"
 
 namespace torva {
@@ -55,23 +56,33 @@ void CDrawLevels::InitDrawContext() {
     m_made_time = GetTickCount();
     for (const Level* level = Find(m_nDrawLevel); level; level = GetLower(level->number)) {
         m_level = level->number;
-        if (Take(level->make(m_window, this))) return;
+        if (Use(Create(level->make))) return;
     }
 }
 
 bool CDrawLevels::UpdateDrawContext(const Level& level) {
-    if (level.number == m_level && m_drawer) return true;
+    if (level.number == m_level && Get()) return true;
     ReleaseDraw();
     static std::atomic<uint32_t> calls{0};
     const LevelTracer tracer(calls, "CKivVideoRenderer::UpdateDrawContext", "nDrawLevel", level.number);
     m_made_time = GetTickCount();
     m_level = level.number;
-    return Take(level.make(m_window, this)) || (level.stand_in && Take(level.stand_in(m_window, this)));
+    return Use(Create(level.make)) || (level.stand_in && Use(Create(level.stand_in)));
 }
 
-bool CDrawLevels::Take(std::unique_ptr<CDraw> drawer) {
-    if (!drawer) return false;
-    m_settings.ApplyDrawSettings(*drawer);
+// None: it isn't to be had here, or finds no memory.
+CDrawLevels::Drawers CDrawLevels::Create(Level::Make make) {
+    return KivCatchNoMemory(Drawers(), [&] {
+        Drawers made;
+        made.push_front(make(m_window, this));
+        if (!made.front()) return Drawers();
+        m_settings.ApplyDrawSettings(*made.front());
+        return made;
+    });
+}
+
+bool CDrawLevels::Use(Drawers drawer) {
+    if (drawer.empty()) return false;
     m_drawer = std::move(drawer);
     return true;
 }
@@ -79,11 +90,11 @@ bool CDrawLevels::Take(std::unique_ptr<CDraw> drawer) {
 // Whoever releases a busy drawer isn't the one who called it: that one deletes it afterwards.
 void CDrawLevels::ReleaseDraw() {
     m_action_pending = false;
-    std::unique_ptr<CDraw> drawer = std::move(m_drawer);
-    if (!drawer) return;
-    const bool elsewhere = drawer->NeedReleaseInWindowThread() && !IsWindowThread();
-    if (!elsewhere && !drawer->IsBusy()) return;
-    m_released.push_back(std::move(drawer));
+    Drawers drawer = std::exchange(m_drawer, {});
+    if (drawer.empty()) return;
+    const bool elsewhere = drawer.front()->NeedReleaseInWindowThread() && !IsWindowThread();
+    if (!elsewhere && !drawer.front()->IsBusy()) return;
+    m_released.splice_after(m_released.before_begin(), drawer);
     CHookCollector::Get().Post(m_window, kDeleteDrawers);
 }
 
@@ -95,22 +106,24 @@ bool CDrawLevels::Switch(uint32_t wanted) {
 }
 
 bool CDrawLevels::StepDown(const CDraw* failed) {
-    if (m_drawer.get() != failed) return m_drawer != nullptr;  // somebody has changed it meanwhile
+    if (Get() != failed) return Get() != nullptr;  // somebody has changed it meanwhile
     while (const Level* const level = GetLower(m_level))
         if (UpdateDrawContext(*level)) return true;
     return false;
 }
 
 void CDrawLevels::RetryDrawLevel() {
-    constexpr DWORD kHalfHour = 1'800'000;
+    constexpr DWORD kSecond = 1000, kHalfHour = 1'800'000;
     const DWORD now = GetTickCount();
-    if (m_level == m_nDrawLevel || now - m_made_time < kHalfHour) return;
+    if (now - m_made_time < (Get() ? kHalfHour : kSecond)) return;
+    if (!Get()) return InitDrawContext();
+    if (m_level == m_nDrawLevel) return;
     m_made_time = now;
-    std::unique_ptr<CDraw> better = Find(m_nDrawLevel)->make(m_window, this);
-    if (!better) return;
+    Drawers better = Create(Find(m_nDrawLevel)->make);
+    if (better.empty()) return;
     ReleaseDraw();
     m_level = m_nDrawLevel;
-    Take(std::move(better));
+    Use(std::move(better));
 }
 
 // One message is enough for all who wait for it, but it may have got lost.
@@ -126,19 +139,24 @@ BOOL CDrawLevels::PostWindowThreadAction() {
 bool CDrawLevels::OnWindowMessage(WPARAM what) {
     if (what == kDeleteDrawers) DeleteReleased();
     if (what != kDrawerAction || !std::exchange(m_action_pending, false)) return false;
-    if (m_drawer && !m_drawer->IsBusy()) m_drawer->WindowThreadAction();
+    if (Get() && !IsBusy()) Get()->WindowThreadAction();
     return true;
 }
 
 // A drawer that goes may have its window told, and the host come back here.
 void CDrawLevels::DeleteReleased() {
-    std::vector<std::unique_ptr<CDraw>> released = std::exchange(m_released, {});
-    for (auto& drawer : released)
-        if (drawer->IsBusy()) m_released.push_back(std::move(drawer));
+    Drawers released = std::exchange(m_released, {});
+    while (!released.empty()) {
+        if (released.front()->IsBusy()) {
+            m_released.splice_after(m_released.before_begin(), released, released.before_begin());
+        } else {
+            released.pop_front();
+        }
+    }
 }
 
 void CDrawLevels::DeleteAll() {
-    m_drawer.reset();
+    m_drawer.clear();
     m_released.clear();
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <forward_list>
 #include <memory>
 #include <span>
-#include <vector>
 
 #include "CDraw.h"
 #include "KivRenderSettings.h"
@@ -29,7 +29,7 @@ public:
     void SetWindow(HWND window, DWORD thread);  // once, before there is a drawer
     bool IsWindowThread() const { return GetCurrentThreadId() == m_thread; }
 
-    CDraw* Get() const { return m_drawer.get(); }  // null: there is none
+    CDraw* Get() const { return m_drawer.empty() ? nullptr : m_drawer.front().get(); }  // null: there is none
     uint32_t GetLevel() const { return m_level; }
 
     void SetWanted(uint32_t level) { m_level = m_nDrawLevel = level; }  // before there is a drawer
@@ -44,10 +44,11 @@ public:
     void DeleteReleased();  // on the window's thread
     void DeleteAll();       // for a renderer that nobody calls any more
 
-    bool IsBusy() const { return m_drawer && m_drawer->IsBusy(); }
+    bool IsBusy() const { return Get() && Get()->IsBusy(); }
     bool IsAnyBusy() const;  // also one that was released
 
 private:
+    using Drawers = std::forward_list<std::unique_ptr<CDraw>>;
     enum WindowWork : WPARAM { kDrawerAction = 0, kDeleteDrawers = 1 };
 
     BOOL PostWindowThreadAction() override;
@@ -55,7 +56,8 @@ private:
     const Level* GetLower(uint32_t number) const;  // null: it is the lowest
     void InitDrawContext();
     bool UpdateDrawContext(const Level& level);
-    bool Take(std::unique_ptr<CDraw> drawer);
+    Drawers Create(Level::Make make);
+    bool Use(Drawers drawer);  // false: there is none
     void ReleaseDraw();
 
     const std::span<const Level> m_levels;
@@ -63,10 +65,10 @@ private:
     HWND m_window = nullptr;
     DWORD m_thread = 0;
 
-    std::unique_ptr<CDraw> m_drawer;
-    std::vector<std::unique_ptr<CDraw>> m_released;  // that couldn't be deleted at once
-    uint32_t m_level = 0;                            // of the drawer
-    uint32_t m_nDrawLevel = 0;                       // wanted
+    Drawers m_drawer;           // one or none: it can join the others without new memory
+    Drawers m_released;         // that couldn't be deleted at once
+    uint32_t m_level = 0;       // of the drawer
+    uint32_t m_nDrawLevel = 0;  // wanted
     DWORD m_made_time = 0;
     bool m_action_pending = false;
     DWORD m_action_time = 0;

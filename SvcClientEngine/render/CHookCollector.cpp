@@ -1,6 +1,7 @@
 #include "CHookCollector.h"
 
 #include "CDrawingLock.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivString.h"
 
@@ -38,11 +39,10 @@ CHookCollector::~CHookCollector() {
 
 void CHookCollector::Add(HWND window, IWindowGuest* guest) {
     const std::lock_guard lock(m_mutex);
-    const auto [found, is_new] = m_hooks.try_emplace(window);
-    Hook& hook = found->second;
+    Hook& hook = m_hooks[window];
     hook.guests.push_back(guest);
     // The host may have put its own procedure back, past ours.
-    if (!is_new && GetProcedure(window) != hook.host_procedure) return;
+    if (hook.host_procedure && GetProcedure(window) != hook.host_procedure) return;
     hook.host_procedure = GetProcedure(window);
     SetProcedure(window, &OnMessage);
 }
@@ -92,13 +92,16 @@ void CHookCollector::Forget(HWND window) {
 
 void CHookCollector::TellGuests(HWND window, WPARAM what) {
     std::vector<IWindowGuest*> guests;
-    {
+    // Without memory nobody is told. Messages may get lost: who waits for one sends another.
+    KivCatchNoMemory(false, [&] {
         const std::lock_guard lock(m_mutex);
         const auto found = m_hooks.find(window);
-        if (found == m_hooks.end()) return;
+        if (found == m_hooks.end()) return false;
+        guests.reserve(found->second.guests.size());  // before anybody gives a reference
         for (IWindowGuest* const guest : found->second.guests)
             if (guest->TakeReference()) guests.push_back(guest);
-    }
+        return true;
+    });
     for (IWindowGuest* const guest : guests) {
         guest->OnWindowMessage(what);
         guest->GiveReference();

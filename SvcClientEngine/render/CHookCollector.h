@@ -33,7 +33,7 @@ public:
 
 private:
     struct Hook {
-        WNDPROC host_procedure;
+        WNDPROC host_procedure = nullptr;
         std::vector<IWindowGuest*> guests;  // none: somebody else's procedure still calls ours
     };
 

@@ -135,8 +135,10 @@ KivResult CKivVideoRenderer::GetRenderSize(uint32_t* width, uint32_t* height) {
 
 KivResult CKivVideoRenderer::SetRenderSink(IKivRenderNotifySink* sink) {
     KivLogThis(2, "CKivVideoRenderer::SetRenderSink,pSink = ", static_cast<const void*>(sink));
-    m_sink.Set(sink);
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        m_sink.Set(sink);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoRenderer::RemoveRenderSink(IKivRenderNotifySink* sink) {
@@ -171,20 +173,26 @@ KivResult CKivVideoRenderer::OnWindowPositionChange() {
         sink.OnRenderSizeChanged(area.left, area.top, KivWidth(area), KivHeight(area), this);
     });
     const Hold hold(m_lock);
-    while (GetDrawer() && !m_drawers.IsBusy()) {
-        CDraw* const drawer = GetDrawer();
-        const RECT target = GetTarget();
-        if (drawer->UpdateDrawTargetRectangle(&target)) break;
-        if (!m_drawers.StepDown(drawer)) return ZEL_E_FAIL;
-    }
-    Redraw();  // a picture that can't be shown was refused when it came
-    return GetDrawer() ? ZEL_S_OK : ZEL_E_FAIL;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        while (GetDrawer() && !m_drawers.IsBusy()) {
+            CDraw* const drawer = GetDrawer();
+            const RECT target = GetTarget();
+            if (drawer->UpdateDrawTargetRectangle(&target)) break;
+            if (!m_drawers.StepDown(drawer)) return ZEL_E_FAIL;
+        }
+        Redraw();  // a picture that can't be shown was refused when it came
+        return GetDrawer() ? ZEL_S_OK : ZEL_E_FAIL;
+    });
 }
 
 void CKivVideoRenderer::OnWindowMessage(WPARAM what) {
     const Hold hold(m_lock);
-    // A picture that had to wait may be the last for long.
-    if (m_drawers.OnWindowMessage(what)) DrawFrame(true);
+    try {
+        // A picture that had to wait may be the last for long.
+        if (m_drawers.OnWindowMessage(what)) DrawFrame(true);
+    } catch (...) {  // the system, which calls, knows none
+        KivLog(0, "Exception raised in CKivVideoRenderer::OnWindowMessage");
+    }
 }
 
 }  // namespace torva

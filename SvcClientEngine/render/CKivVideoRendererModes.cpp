@@ -3,6 +3,7 @@
 
 #include "CKivVideoRenderer.h"
 #include "DrawGeometry.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -48,8 +49,10 @@ KivResult CKivVideoRenderer::SetRendererMode(uint32_t mode) {
         return ZEL_E_INVALIDARG;
     }
     const Hold hold(m_lock);
-    if (mode == KIV_RENDERER_AUTOMATIC) return SwitchLevel(TuneDrawLevel());
-    return SwitchLevel(mode == KIV_RENDERER_GDI ? kGdi : kDirect3D11);
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        if (mode == KIV_RENDERER_AUTOMATIC) return SwitchLevel(TuneDrawLevel());
+        return SwitchLevel(mode == KIV_RENDERER_GDI ? kGdi : kDirect3D11);
+    });
 }
 
 KivResult CKivVideoRenderer::SwitchLevel(uint32_t level) {

@@ -37,8 +37,10 @@ KivResult CKivVideoRenderer::AddRenderPicture(uint32_t id, const KivRenderPictur
 
 KivResult CKivVideoRenderer::RemoveRenderPicture(uint32_t id) {
     const Hold hold(m_lock);
-    m_settings.pictures.Remove(id, GetDrawer());
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        m_settings.pictures.Remove(id, GetDrawer());
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoRenderer::GetRenderPictureDesc(uint32_t id, KivRenderPicture* out) {
@@ -59,8 +61,10 @@ KivResult CKivVideoRenderer::SetBKColor(uint32_t color) {
     const Hold hold(m_lock);
     m_settings.background = color;
     m_beside_is_old = true;
-    if (GetDrawer()) GetDrawer()->SetBkgnd(m_settings.GetBackground());
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        if (GetDrawer()) GetDrawer()->SetBkgnd(m_settings.GetBackground());
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoRenderer::SetAspectRatioMode(uint32_t mode) {

@@ -87,8 +87,10 @@ KivResult CKivWindowLessVideoRenderer::Draw(void* dc, const KivRenderRect* targe
 }
 
 KivResult CKivWindowLessVideoRenderer::SetSink(IKivRenderWindowLessSink* sink) {
-    m_host.Set(sink);
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        m_host.Set(sink);
+        return ZEL_S_OK;
+    });
 }
 
 }  // namespace torva

@@ -2,15 +2,20 @@
 
 #include <utility>
 
+#include "KivCatchNoMemory.h"
+
 namespace torva {
 
 KivResult CEncodedOutput::OnEncodedUnit(const KivVideoFormat* format, const uint8_t* data, uint32_t length,
                                         uint32_t flags) {
     if (!format || (!data && length != 0)) return ZEL_E_INVALIDARG;
-    const std::lock_guard lock(m_mutex);
-    m_waiting.bytes.insert(m_waiting.bytes.end(), data, data + length);
-    m_waiting.units.push_back({*format, length, flags});
-    return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [=, this] {
+        const std::lock_guard lock(m_mutex);
+        const size_t begin = m_waiting.bytes.size();
+        m_waiting.bytes.insert(m_waiting.bytes.end(), data, data + length);
+        m_waiting.units.push_back({*format, begin, length, flags});
+        return ZEL_S_OK;
+    });
 }
 
 void CEncodedOutput::HandOut() {
@@ -20,12 +25,11 @@ void CEncodedOutput::HandOut() {
     while (!m_waiting.units.empty()) {
         std::swap(m_waiting, m_leaving);
         lock.unlock();
-        const uint8_t* data = m_leaving.bytes.data();
         for (const Unit& unit : m_leaving.units) {
             m_sink.Call([&](IKivTranscoderSink& sink) {
-                sink.OnTranscodedUnit(0, &unit.format, data, unit.length, unit.flags);
+                sink.OnTranscodedUnit(0, &unit.format, m_leaving.bytes.data() + unit.begin, unit.length,
+                                      unit.flags);
             });
-            data += unit.length;
         }
         m_leaving.units.clear();
         m_leaving.bytes.clear();

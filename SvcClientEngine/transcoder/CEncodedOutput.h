@@ -28,12 +28,13 @@ public:
 private:
     struct Unit {
         KivVideoFormat format;
+        size_t begin;  // among the bytes
         uint32_t length;
         uint32_t flags;
     };
     struct Units {
         std::vector<Unit> units;
-        std::vector<uint8_t> bytes;  // of all, one behind the other
+        std::vector<uint8_t> bytes;  // of all
     };
 
     CKivHostLink<IKivTranscoderSink> m_sink;

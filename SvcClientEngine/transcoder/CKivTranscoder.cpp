@@ -52,7 +52,9 @@ KivResult CKivTranscoder::Uninit() {
 }
 
 KivResult CKivTranscoder::AddInputStream(uint32_t stream_id, uint32_t type) {
-    if (const Run run = GetRun()) return run->AddInputStream(stream_id, type);
+    if (const Run run = GetRun()) {
+        return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return run->AddInputStream(stream_id, type); });
+    }
     KivLogThis(
         0, "CKivTranscoder::AddInputStream AddVideoStream to video composite failed streamID = ", stream_id);
     return ZEL_E_FAIL;
@@ -70,9 +72,11 @@ KivResult CKivTranscoder::FrameDataIndication(uint32_t stream_id, const KivVideo
     const KivVideoFormat own = *format;
     const Run run = GetRun();
     if (!run) return IsEncodedType(own.video_type) ? ZEL_E_POINTER : ZEL_S_OK;
-    if ((flags & 1) != 0) run->ForceKeyFrame();
-    if (IsEncodedType(own.video_type)) return run->TakeUnit(stream_id, own, data, length, flags);
-    return IsPictureType(own.video_type) ? run->TakePicture(stream_id, own, data, length) : ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        if ((flags & 1) != 0) run->ForceKeyFrame();
+        if (IsEncodedType(own.video_type)) return run->TakeUnit(stream_id, own, data, length, flags);
+        return IsPictureType(own.video_type) ? run->TakePicture(stream_id, own, data, length) : ZEL_S_OK;
+    });
 }
 
 KivResult CKivTranscoder::Process(uint32_t timestamp, const uint32_t* stream_ids, uint32_t count) {
@@ -136,7 +140,8 @@ KivResult CKivTranscoder::SetHardware(bool hardware) {
         settings = m_settings;
     }
     const Run run = GetRun();
-    return run ? run->SetHardware(settings) : ZEL_S_OK;
+    if (!run) return ZEL_S_OK;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return run->SetHardware(settings); });
 }
 
 KivResult CKivTranscoder::SetEncoderThreads(uint16_t threads) {

@@ -100,7 +100,8 @@ KivResult CTranscoderRun::Start(const KivTranscoderTools& tools, const KivTransc
     result = tools.create_composite(m_video_type, m_pool.Get(), m_composite.Out());
     if (result != ZEL_S_OK) return result;
     if (const auto provider = KivQuery<IKivVideoProvider>(m_composite.Get())) {
-        provider->AppendVideoDeliverer(m_sender.Get());
+        result = provider->AppendVideoDeliverer(m_sender.Get());
+        if (result != ZEL_S_OK) return result;
     }
     const KivCompositeParam param = MakeCompositeParam(settings);
     m_composite->SetProcessParam(&param);
@@ -125,8 +126,7 @@ KivResult CTranscoderRun::StartSending(const KivTranscoderSettings& settings) {
     SetEncoderThreads(settings.encoder_threads);
     const uint32_t hardware = settings.hardware;
     m_sender->SetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0);
-    m_sender->StartSend();
-    return ZEL_S_OK;
+    return m_sender->StartSend();
 }
 
 KivCompositeParam CTranscoderRun::MakeCompositeParam(const KivTranscoderSettings& settings) const {

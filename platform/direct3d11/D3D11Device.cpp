@@ -59,9 +59,9 @@ HRESULT D3D11Device::CreateTexture2D(const D3D11_TEXTURE2D_DESC* description,
     if (const HRESULT fault = m_health->TakeFault("ID3D11Device::CreateTexture2D")) return fault;
     if (!D3D11Texture::IsPossible(*description) || (description->Usage == D3D11_USAGE_IMMUTABLE && !data))
         return E_INVALIDARG;
-    auto* const made = new D3D11Texture(*description);
+    KivPtr<D3D11Texture> made = KivAdopt(new D3D11Texture(*description));
     if (data) made->Write(nullptr, static_cast<const uint8_t*>(data->pSysMem), data->SysMemPitch);
-    *texture = made;
+    *texture = made.Detach();
     return S_OK;
 }
 

@@ -31,6 +31,7 @@ HRESULT GiveSwapChain(const char* call, IUnknown* device, HWND window, uint32_t 
     if (!maker || !IsWindow(window) || !possible) return DXGI_ERROR_INVALID_CALL;
     if (const HRESULT fault = maker->GetHealth()->TakeFault(call)) return fault;
     *out = new DxgiSwapChain(window, width, height, maker->GetHealth());
+    KivSetWindowAssociation(window, 0);
     return S_OK;
 }
 
@@ -51,11 +52,12 @@ HRESULT DxgiFactory::EnumAdapters1(UINT index, IDXGIAdapter1** adapter) {
     return ::Find(index, adapter);
 }
 
-// Keys reach no chain here, so there is nothing to switch off.
-HRESULT DxgiFactory::MakeWindowAssociation(HWND window, UINT) {
+HRESULT DxgiFactory::MakeWindowAssociation(HWND window, UINT flags) {
     if (const uint32_t fault = KivTakeFault("IDXGIFactory::MakeWindowAssociation"))
         return static_cast<HRESULT>(fault);
-    return IsWindow(window) ? S_OK : DXGI_ERROR_INVALID_CALL;
+    if (!IsWindow(window)) return DXGI_ERROR_INVALID_CALL;
+    KivSetWindowAssociation(window, flags);
+    return S_OK;
 }
 
 HRESULT DxgiFactory::CreateSwapChain(IUnknown* device, DXGI_SWAP_CHAIN_DESC* description,

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "GdiObjects.h"
+#include "KivCatchNoMemory.h"
 #include "KivFaults.h"
 #include "KivGdi.h"
 
@@ -24,16 +25,12 @@ KivArea GetArea(int x, int y, int width, int height) {
     return {left, top, right, bottom};
 }
 
-BOOL Transfer(const char* call, HDC target, KivArea place, HDC source, KivArea part, KivDrawing drawing) {
-    if (const uint32_t fault = KivTakeFault(call)) {
-        SetLastError(fault);
-        return FALSE;
-    }
+bool DoTransfer(HDC target, KivArea place, HDC source, KivArea part, KivDrawing drawing) {
     GdiObjects& objects = GdiObjects::Get();
     std::lock_guard lock(objects.lock);
     GdiContext* const context = objects.Find(target);
-    if (!context || !objects.Find(source)) return FALSE;
-    if (!KivIsDrawing()) return TRUE;
+    if (!context || !objects.Find(source)) return false;
+    if (!KivIsDrawing()) return true;
     if (context->stretch_mode == HALFTONE && !drawing.key) drawing.filter = KivFilter::kLinear;
     if (std::abs(place.right - place.left) == std::abs(part.right - part.left) &&
         std::abs(place.bottom - place.top) == std::abs(part.bottom - part.top))
@@ -48,6 +45,14 @@ BOOL Transfer(const char* call, HDC target, KivArea place, HDC source, KivArea p
     });
     return found &&
            KivDrawOnDC(target, [&](const KivCanvas& canvas) { KivDraw(canvas, place, from, part, drawing); });
+}
+
+BOOL Transfer(const char* call, HDC target, KivArea place, HDC source, KivArea part, KivDrawing drawing) {
+    if (const uint32_t fault = KivTakeFault(call)) {
+        SetLastError(fault);
+        return FALSE;
+    }
+    return KivCatchNoMemory(false, [&] { return DoTransfer(target, place, source, part, drawing); });
 }
 
 }  // namespace
@@ -89,7 +94,9 @@ BOOL ExtTextOutW(HDC dc, int, int, UINT options, const RECT* rect, LPCWSTR, UINT
     if (!context || !rect || (options & ETO_OPAQUE) == 0) return FALSE;
     if (!KivIsDrawing()) return TRUE;
     const uint32_t pixel = ToPixel(context->background);
-    return KivDrawOnDC(dc, [&](const KivCanvas& canvas) { KivFill(canvas.Cut(*rect), pixel); });
+    return KivCatchNoMemory(false, [&] {
+        return KivDrawOnDC(dc, [&](const KivCanvas& canvas) { KivFill(canvas.Cut(*rect), pixel); });
+    });
 }
 
 BOOL BitBlt(HDC target, int x, int y, int width, int height, HDC source, int source_x, int source_y,
@@ -122,8 +129,10 @@ int StretchDIBits(HDC target, int x, int y, int width, int height, int source_x,
     if (!KivIsDrawing()) return source.height;
     const KivArea part =
         GetArea(source_x, source.height - source_y - source_height, source_width, source_height);
-    const bool drawn = KivDrawOnDC(target, [&](const KivCanvas& canvas) {
-        KivDraw(canvas, GetArea(x, y, width, height), source, part, {});
+    const bool drawn = KivCatchNoMemory(false, [&] {
+        return KivDrawOnDC(target, [&](const KivCanvas& canvas) {
+            KivDraw(canvas, GetArea(x, y, width, height), source, part, {});
+        });
     });
     return drawn ? source.height : 0;
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivFaults.h"
 #include "KivGdi.h"
 
@@ -39,14 +40,16 @@ HDC Keep(std::unique_ptr<GdiContext> context) {
 HBITMAP MakeBitmap(int32_t width, int32_t height, uint32_t bits, bool is_section, bool bottom_up) {
     if (width <= 0 || height <= 0 || width > 32767 || height > 32767 || (bits != 24 && bits != 32))
         return Fail<HBITMAP>(ERROR_INVALID_PARAMETER);
-    auto bitmap = std::make_unique<GdiBitmap>();
-    bitmap->width = width;
-    bitmap->height = height;
-    bitmap->bits = bits;
-    bitmap->is_section = is_section;
-    bitmap->bottom_up = bottom_up;
-    bitmap->memory.resize(static_cast<size_t>(bitmap->GetPitch() / 4) * static_cast<size_t>(height));
-    return Keep(std::move(bitmap));
+    return KivCatchNoMemory<HBITMAP>(nullptr, [&] {
+        auto bitmap = std::make_unique<GdiBitmap>();
+        bitmap->width = width;
+        bitmap->height = height;
+        bitmap->bits = bits;
+        bitmap->is_section = is_section;
+        bitmap->bottom_up = bottom_up;
+        bitmap->memory.resize(static_cast<size_t>(bitmap->GetPitch() / 4) * static_cast<size_t>(height));
+        return Keep(std::move(bitmap));
+    });
 }
 
 BITMAPINFOHEADER Describe(const GdiBitmap& bitmap) {

@@ -1,8 +1,10 @@
 #include "gdiplus.h"
 
 #include <atomic>
+#include <new>
 #include <vector>
 
+#include "KivCatchNoMemory.h"
 #include "KivFaults.h"
 #include "KivGdi.h"
 #include "KivScreenState.h"
@@ -80,7 +82,8 @@ GpStatus DllExports::GdipDisposeImage(GpImage* image) {
 GpStatus DllExports::GdipCreateFromHDC(HDC dc, GpGraphics** graphics) {
     if (!Begin("GdipCreateFromHDC")) return GenericError;
     if (!dc) return OutOfMemory;
-    auto* const made = new Graphics;
+    auto* const made = new (std::nothrow) Graphics;
+    if (!made) return OutOfMemory;
     made->dc = dc;
     *graphics = made;
     return Ok;
@@ -122,23 +125,26 @@ GpStatus DllExports::GdipDrawImageRectRectI(GpGraphics* graphics, GpImage* image
     if (!Begin("GdipDrawImageRectRectI")) return GenericError;
     if (!graphics || !image || unit != UnitPixel) return InvalidParameter;
     if (!KivIsDrawing()) return Ok;
-    const KivCanvas& rows = static_cast<const Bitmap*>(image)->rows;
-    const bool fades = !attributes || static_cast<const Attributes*>(attributes)->wrap != WrapModeTileFlipXY;
-    KivCanvas from = rows;
-    KivArea part = GetArea(source_x, source_y, source_width, source_height);
-    KivDrawing drawing{.filter = KivFilter::kLinear};
-    std::vector<uint32_t> pixels;
-    if (fades) {
-        const KivCanvas shown =
-            rows.Cut({source_x, source_y, source_x + source_width, source_y + source_height});
-        pixels = CopyWithEdges(shown);
-        from = {reinterpret_cast<uint8_t*>(pixels.data()), ptrdiff_t{4} * (shown.width + 2), shown.width + 2,
-                shown.height + 2};
-        part = GetArea(1, 1, shown.width, shown.height);
-        drawing.blend = KivBlend::kPremultiplied;
-    }
-    const bool drawn = KivDrawOnDC(static_cast<Graphics*>(graphics)->dc, [&](const KivCanvas& canvas) {
-        KivDraw(canvas, GetArea(x, y, width, height), from, part, drawing);
+    return KivCatchNoMemory(OutOfMemory, [&] {
+        const KivCanvas& rows = static_cast<const Bitmap*>(image)->rows;
+        const bool fades =
+            !attributes || static_cast<const Attributes*>(attributes)->wrap != WrapModeTileFlipXY;
+        KivCanvas from = rows;
+        KivArea part = GetArea(source_x, source_y, source_width, source_height);
+        KivDrawing drawing{.filter = KivFilter::kLinear};
+        std::vector<uint32_t> pixels;
+        if (fades) {
+            const KivCanvas shown =
+                rows.Cut({source_x, source_y, source_x + source_width, source_y + source_height});
+            pixels = CopyWithEdges(shown);
+            from = {reinterpret_cast<uint8_t*>(pixels.data()), ptrdiff_t{4} * (shown.width + 2),
+                    shown.width + 2, shown.height + 2};
+            part = GetArea(1, 1, shown.width, shown.height);
+            drawing.blend = KivBlend::kPremultiplied;
+        }
+        const bool drawn = KivDrawOnDC(static_cast<Graphics*>(graphics)->dc, [&](const KivCanvas& canvas) {
+            KivDraw(canvas, GetArea(x, y, width, height), from, part, drawing);
+        });
+        return drawn ? Ok : GenericError;
     });
-    return drawn ? Ok : GenericError;
 }

@@ -13,9 +13,10 @@ std::atomic<uint32_t> KivDrawingObject::s_count{0};
 namespace {
 
 struct WindowPicture {
-    std::mutex lock;  // guards all below, while somebody draws
+    std::mutex lock;  // guards the next three, while somebody draws
     std::vector<uint32_t> pixels;
     int32_t width = 0, height = 0;
+    std::atomic<uint32_t> association{0};
 };
 
 struct Screen {
@@ -96,6 +97,10 @@ bool KivDrawOnWindow(HWND window, const std::function<void(const KivCanvas&)>& d
     return true;
 }
 
+void KivSetWindowAssociation(HWND window, uint32_t flags) {
+    GetPicture(window)->association = flags;
+}
+
 bool KivIsDrawing() {
     return g_draws;
 }
@@ -161,6 +166,10 @@ std::vector<uint32_t> TakeWindowPicture(HWND window, int32_t* width, int32_t* he
     });
     for (uint32_t& pixel : pixels) pixel |= 0xFF000000;  // no window is transparent
     return pixels;
+}
+
+uint32_t GetWindowAssociation(HWND window) {
+    return GetPicture(window)->association;
 }
 
 uint32_t CountDrawingObjects() {

@@ -23,6 +23,9 @@ uint64_t KivAdapterLuid(uint32_t adapter);  // never 0
 // Two threads draw on one window one after the other. False: it is no window, or has no size.
 bool KivDrawOnWindow(HWND window, const std::function<void(const KivCanvas&)>& draw);
 
+// What DXGI leaves alone of a window that has a chain: the flags of MakeWindowAssociation.
+void KivSetWindowAssociation(HWND window, uint32_t flags);
+
 // Off for benchmarks: calls do everything but touch pixels.
 bool KivIsDrawing();
 

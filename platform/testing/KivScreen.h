@@ -20,6 +20,9 @@ void SetMonitors(std::vector<Monitor> monitors, std::vector<std::string> adapter
 // What the window shows: rows from the top, pixels 0xAARRGGBB. Empty: it is no window, or has no size.
 std::vector<uint32_t> TakeWindowPicture(HWND window, int32_t* width, int32_t* height);
 
+// What DXGI leaves alone of the window, whose chain was made last; 0: Alt+Enter makes a full screen of it.
+uint32_t GetWindowAssociation(HWND window);
+
 uint32_t CountDrawingObjects();  // devices, surfaces, bitmaps ... that nobody has given back
 void SwitchDrawing(bool on);     // off for benchmarks: calls do everything but touch pixels
 

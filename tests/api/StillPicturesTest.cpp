@@ -89,6 +89,10 @@ TEST(StillPictures, AppearInTheirOwnSizeOrNotAtAll) {
             EXPECT_FALSE(show(image, type, width, height)) << width << "x" << height;
         }
     }
+    KivTesting::KeepLog(0);
+    EXPECT_FALSE(show(kPng, kKivEncodedPicture, 1 << 20, 1 << 20));
+    EXPECT_EQ(KivTesting::TakeLog().find("Failed to GetSample"), std::string::npos)
+        << "nobody asks for memory before the file was read";
     Image larger_than_its_frame = kGif;
     larger_than_its_frame.file[6] = 96;
     EXPECT_FALSE(show(larger_than_its_frame, kKivEncodedPicture, 96, 16));

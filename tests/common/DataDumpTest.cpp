@@ -83,17 +83,30 @@ TEST_F(DataDump, StreamsOfOneNameLeaveEachOtherAlone) {
     EXPECT_EQ(Read("stream_dump.data"), "ab");
 }
 
-// Names tell the size of the pictures.
-TEST_F(DataDump, AStreamGoesOnInTheFileOfTheNewName) {
+// Players want pictures of one size, which the name tells.
+TEST_F(DataDump, AStreamHasAFileForEachName) {
     Manager::SetDataDumpFlag(KIV_DUMP_DECODED);
-    CKivDumpStream stream(KIV_DUMP_DECODED, {});
-    ASSERT_TRUE(stream.IsWanted());
-    for (const char* name : {"64x36", "64x36", "32x18"}) {
-        Manager::WriteDataDump(stream.Open(name), Bytes(name), 1);
-        stream.EndPicture();
-    }
-    EXPECT_EQ(Read("64x36_dump.data"), "66");
-    EXPECT_EQ(Read("32x18_dump.data"), "3");
+    CKivDumpStream stream(KIV_DUMP_DECODED, {}), other(KIV_DUMP_DECODED, {});
+    const auto write = [](CKivDumpStream& to, const char* name, const char* picture) {
+        ASSERT_TRUE(to.IsWanted());
+        const KivDumpBlob blob{1, picture};
+        EXPECT_EQ(Manager::WriteDataDump(to.Open(name), Bytes(picture), 1, {&blob, 1}), ZEL_S_OK);
+        to.EndPicture();
+    };
+    write(stream, "64x36", "a");
+    write(stream, "64x36", "b");
+    write(stream, "32x18", "c");
+    write(other, "64x36", "x");
+    write(stream, "64x36", "d");
+    EXPECT_EQ(Read("64x36_dump.data"), "abd");
+    EXPECT_EQ(Read("32x18_dump.data"), "c");
+    const std::string info = Read("64x36_dump.info");
+    ASSERT_EQ(info.size(), 39u);
+    EXPECT_EQ(info[26], 2);  // the third picture's number
+
+    stream.Close();
+    write(stream, "64x36", "e");
+    EXPECT_EQ(Read("64x36_dump.data"), "e");
 }
 
 TEST_F(DataDump, AMissingFolderIsLoggedNowAndThen) {

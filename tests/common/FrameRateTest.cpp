@@ -39,9 +39,11 @@ TEST(FrameRateFilter, KeepsTheTargetRate) {
     EXPECT_TRUE(filter.CheckFrame(kStart - 1));  // an earlier time opens a new window
     EXPECT_FALSE(filter.CheckFrame(kStart));
     EXPECT_TRUE(filter.CheckFrame(kStart + 33));
-    // A short clip, over and over.
-    filter.Reset(30);
-    for (int round = 0; round < 3; ++round) EXPECT_TRUE(Dropped(filter, 10, 40).empty()) << round;
+    // Short clips, over and over.
+    for (const uint32_t frames : {2, 10}) {
+        filter.Reset(30);
+        for (int round = 0; round < 3; ++round) EXPECT_TRUE(Dropped(filter, frames, 40).empty()) << round;
+    }
 }
 
 TEST(FrameRateFilter, OpensANewWindowAfter61) {

@@ -91,6 +91,13 @@ TEST_F(SampleAllocator, RefusesWhatHasNoSizeOrTooMuch) {
         EXPECT_EQ(m_pool->GetSampleEx(&huge, &sample, true), ZEL_E_OUTOFMEMORY);
     }
     EXPECT_EQ(m_pool->GetSampleBySize(~0u, &sample), ZEL_E_OUTOFMEMORY);
+    const KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 16, .height = 8}};
+    for (const KivResult result :
+         {m_pool->GetSample(nullptr, &sample, true), m_pool->GetSample(&format.format, nullptr, true),
+          m_pool->GetSampleEx(nullptr, &sample, true), m_pool->GetSampleEx(&format, nullptr, true),
+          m_pool->GetSampleBySize(16, nullptr)}) {
+        EXPECT_EQ(result, ZEL_E_INVALIDARG);
+    }
     EXPECT_EQ(sample, nullptr);
 }
 

@@ -30,9 +30,10 @@ public:
         return answer;
     }
     KivResult GetMask(const uint8_t** mask, uint32_t* width, uint32_t* height) override {
-        static constexpr uint8_t kMask[4] = {255, 255, 0, 0};
+        static constexpr uint8_t kMask[] = {0, 1, 2, 3, 4, 5, 6, 7};
         *mask = kMask;
-        *width = *height = 2;
+        *width = 1;
+        *height = 8;
         return ZEL_S_OK;
     }
     KivResult AttachMask(IKivVideoSample* sample) override {

@@ -215,8 +215,11 @@ TEST_F(OptionsTest, FiltersSeePicturesAndHandThemBack) {
     const auto picture = Pass();
     ASSERT_TRUE(picture);
     EXPECT_EQ(gesture->video_type, uint32_t{zel::ZelI420});
+    // The mask is cut with the picture, of which an eighth is lost on top, and another below.
     uint32_t width = 0, height = 0;
-    EXPECT_TRUE(picture->GetMask(&width, &height) && width == 2);
+    const uint8_t* const mask = picture->GetMask(&width, &height);
+    ASSERT_TRUE(mask && width == 1 && height == 8);
+    EXPECT_EQ(std::vector(mask, mask + 8), (std::vector<uint8_t>{1, 2, 2, 3, 4, 5, 5, 6}));
 
     // A filter that is set again stays in place.
     attach_portrait(first.Get());
@@ -401,27 +404,53 @@ TEST_F(OptionsTest, ADetachedPipelineDropsTheOldestPictures) {
     std::mutex stop;
     std::vector<uint32_t> times;
     std::atomic<bool> entered{false};
+    const std::thread::id host = std::this_thread::get_id();
+    std::thread::id worker;
     m_pictures->on_picture = [&](IKivVideoSample* sample) {
         KivVideoFormat format;
         sample->GetVideoFormat(&format);
+        worker = std::this_thread::get_id();
         entered = true;
-        const std::lock_guard guard(stop);
+        if (worker != host) {
+            const std::lock_guard wait(stop);
+        }
         times.push_back(format.timestamp);
+    };
+    uint32_t time = 900;
+    const auto deliver = [&](int pictures) {
+        for (int i = 0; i < pictures; ++i) {
+            m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48, time += 100).Get());
+            while (!entered) std::this_thread::yield();
+        }
+    };
+    const auto get_dropped = [&] {
+        return Get<KivProcessingStatistics>(*m_pipeline, KIV_PROCESSING_OPTION_STATISTICS).dropped_samples;
     };
     Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_DETACH, 1);
     Set(*m_pipeline, KIV_PROCESSING_OPTION_FPS_FILTER, 1000.0f);
     {
         const std::lock_guard guard(stop);
-        for (uint32_t time = 1000; time < 1900; time += 100) {
-            // The last one stays behind those that wait.
-            if (time == 1800) Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_DETACH, 0);
-            m_pipeline->DeliverImage(GetSample(zel::ZelI420, 64, 48, time).Get());
-            while (!entered) std::this_thread::yield();
-        }
+        deliver(9);
     }
     while (m_pictures->Count() < 7) std::this_thread::yield();
     EXPECT_EQ(times, (std::vector<uint32_t>{1000, 1300, 1400, 1500, 1600, 1700, 1800}));
-    EXPECT_EQ(Get<KivProcessingStatistics>(*m_pipeline, KIV_PROCESSING_OPTION_STATISTICS).dropped_samples, 2u);
+    EXPECT_EQ(get_dropped(), 2u);
+
+    // Not detached any more, it is behind. Nothing overtakes the picture in work, and the host's thread soon
+    // does all.
+    entered = false;
+    {
+        const std::lock_guard guard(stop);
+        deliver(3);
+        Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_DETACH, 0);
+        deliver(1);
+        EXPECT_EQ(get_dropped(), 5u);
+    }
+    while (m_pictures->Count() < 8) std::this_thread::yield();
+    while (m_pictures->Count() < 9) deliver(1);
+    EXPECT_EQ(worker, host);
+    EXPECT_EQ(times[7], 1900u);
+    EXPECT_EQ(times[8], time);
 
     // Without a thread pictures still come.
     const KivPtr<ProcessedPictures> others(new ProcessedPictures);

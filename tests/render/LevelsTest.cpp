@@ -78,7 +78,9 @@ public:
         return Draw(false, now);
     }
     KivResult Draw(bool redraw, uint64_t now) {
-        if (m_level != m_wanted && now - m_made >= 1'800'000) {
+        if (m_kind < 0 && now - m_made >= 1000) {
+            MakeFrom(m_wanted, now);
+        } else if (m_kind >= 0 && m_level != m_wanted && now - m_made >= 1'800'000) {
             m_made = now;
             if (const int kind = FindKind(m_wanted); kind >= 0) {
                 Note("+", kind);

@@ -206,6 +206,7 @@ public:
     struct State {
         IDrawHelper* helper = nullptr;
         bool has_device = false;
+        bool fails = false;  // once
         int drawn = 0, skipped = 0, deleted = 0;
         DWORD thread = 0;  // that deleted it
     };
@@ -224,7 +225,10 @@ public:
         }
         return KIV_DRAWN;
     }
-    void WindowThreadAction() override { m_state.has_device = true; }
+    void WindowThreadAction() override {
+        if (std::exchange(m_state.fails, false)) throw std::bad_alloc();
+        m_state.has_device = true;
+    }
     bool NeedReleaseInWindowThread() override { return true; }
 
     static inline BOOL m_posted = FALSE;
@@ -263,6 +267,9 @@ TEST_F(Window, WorkOfItsThreadIsAskedForOnceAndThePictureFollows) {
     KivTesting::AdvanceTime(1'000'000);
     profile->UpdateOnlyViaReDraw(1);
     profile->UpdateOnlyViaReDraw(0);
+    deliver();
+    state.fails = true;
+    EXPECT_NO_THROW(KivTesting::PumpMessages()) << "out of the window's procedure";
     deliver();
     EXPECT_EQ(state.drawn, 0);
     KivTesting::PumpMessages();

@@ -192,6 +192,9 @@ TEST_F(TranscoderTest, AnswersAsHostsExpect) {
     param.stream_count = 9;
     EXPECT_EQ(transcoder->Init(&param, &sink), ZEL_E_INVALIDARG);
     param.stream_count = 1;
+    KivTesting::FailNext("cobh264.dll", 126, 1000);
+    EXPECT_EQ(transcoder->Init(&param, &sink), ZEL_E_OUTOFMEMORY) << "nothing would come out";
+    KivTesting::FailNext("cobh264.dll", 126, 0);
     ASSERT_EQ(transcoder->Init(&param, &sink), ZEL_S_OK);
     EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_S_OK);
     EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_E_PLATFORM);

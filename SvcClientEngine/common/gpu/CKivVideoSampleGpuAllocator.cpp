@@ -106,6 +106,7 @@ KivResult CKivVideoSampleGpuAllocator::GetDevice(KivGpuDevice** device) {
 }
 
 KivResult CKivVideoSampleGpuAllocator::GetSample(const KivVideoFormat* format, IKivVideoSample** out, bool) {
+    if (!format || !out) return ZEL_E_INVALIDARG;
     if (IsDeviceLost()) return ZEL_E_GPU;  // also the free textures show nothing any more
     KivPtr<CKivVideoSampleGpu> sample = GetTextureSample(*format);
     if (!sample) return IsDeviceLost() ? ZEL_E_GPU : ZEL_E_INVALIDARG;

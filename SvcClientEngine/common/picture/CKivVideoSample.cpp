@@ -169,12 +169,12 @@ KivResult CKivVideoSample::SetPlanePointerRaw(uint8_t* plane, uint32_t index) {
 }
 
 KivResult CKivVideoSample::RestoreOriginalLayout() {
-    const KivVideoFormat now = m_layout.format;  // its time, for one, stays
+    KivVideoFormat format = m_layout.format;  // its time, for one, stays
+    format.video_type = m_original.format.video_type;
+    format.width = m_original.format.width;
+    format.height = m_original.format.height;
     m_layout = m_original;
-    m_layout.format = now;
-    m_layout.format.video_type = m_original.format.video_type;
-    m_layout.format.width = m_original.format.width;
-    m_layout.format.height = m_original.format.height;
+    m_layout.format = format;
     return ZEL_S_OK;
 }
 

@@ -20,31 +20,46 @@ KivRect GetEvenPart(IKivVideoSample* sample) {
     return {0, 0, static_cast<int32_t>(format.width & ~1u), static_cast<int32_t>(format.height & ~1u)};
 }
 
-// The mask of a picture that covers that place of the whole, and no more. Beyond it nobody is.
-bool PlaceMask(const uint8_t* mask, uint32_t width, uint32_t height, const KivRect& whole, const KivRect& place,
-               CKivHeapMem& placed) {
-    if (!placed.Reserve(uint64_t{width} * height)) return false;
-    const double left = 1.0 * place.x * width / place.width, top = 1.0 * place.y * height / place.height;
-    const double across = 1.0 * whole.width / place.width, down = 1.0 * whole.height / place.height;
-    uint8_t* pixel = placed.GetData();
-    for (uint32_t y = 0; y < height; ++y) {
-        const double row = (y + 0.5) * down - top;
-        for (uint32_t x = 0; x < width; ++x) {
-            const double column = (x + 0.5) * across - left;
-            const bool covered = row >= 0 && row < height && column >= 0 && column < width;
-            *pixel++ = covered ? mask[static_cast<size_t>(row) * width + static_cast<size_t>(column)] : 0;
+// Which points of a mask lie behind those of the new one, along a side.
+class MaskSide {
+public:
+    MaskSide(int64_t points, int64_t picture, int64_t begin, int64_t length)
+        : m_step((picture << kFraction) / std::max<int64_t>(length, 1)),
+          m_first(m_step / 2 - (begin * points << kFraction) / std::max<int64_t>(length, 1)),
+          m_points(points) {}
+
+    // False: the old picture doesn't reach there.
+    bool Find(int64_t point, int64_t* found) const {
+        *found = (m_first + point * m_step) >> kFraction;
+        return *found >= 0 && *found < m_points;
+    }
+
+private:
+    static constexpr int kFraction = 16;
+    const int64_t m_step, m_first, m_points;
+};
+
+// The mask has as many points as before. Nobody is where the old picture wasn't.
+void PlaceMask(const uint8_t* mask, int64_t width, int64_t height, const KivRect& picture, const KivRect& place,
+               uint8_t* placed) {
+    const MaskSide across(width, picture.width, place.x, place.width);
+    const MaskSide down(height, picture.height, place.y, place.height);
+    for (int64_t y = 0, row = 0, column = 0; y < height; ++y) {
+        const bool has_row = down.Find(y, &row);
+        for (int64_t x = 0; x < width; ++x) {
+            *placed++ = has_row && across.Find(x, &column) ? mask[row * width + column] : 0;
         }
     }
-    return true;
 }
 
 void CopyMask(IKivVideoSample* source, IKivVideoSample* destination, const KivRect* place) {
     uint32_t width = 0, height = 0;
     const uint8_t* mask = source->GetMask(&width, &height);
     if (!mask) return;
-    CKivHeapMem placed;
+    thread_local CKivHeapMem placed;  // kept, as each picture brings a mask
     if (place) {
-        if (!PlaceMask(mask, width, height, GetEvenPart(destination), *place, placed)) return;
+        if (!placed.Reserve(uint64_t{width} * height)) return;
+        PlaceMask(mask, width, height, GetEvenPart(destination), *place, placed.GetData());
         mask = placed.GetData();
     }
     destination->SaveMask(mask, static_cast<int32_t>(width), static_cast<int32_t>(height));

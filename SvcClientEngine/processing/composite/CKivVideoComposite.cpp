@@ -37,8 +37,10 @@ private:
         const KivPtr<CInput> self(this);  // a consumer may end the stream
         const KivPtr<CKivVideoComposite> composite = m_composite->Lock();
         if (!composite || m_stream->IsRemoved()) return ZEL_E_POINTER;
-        if (composite->m_consumers.HasVideoDeliverer()) deliver(*composite);
-        return ZEL_S_OK;
+        return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+            if (composite->m_consumers.HasVideoDeliverer()) deliver(*composite);
+            return ZEL_S_OK;
+        });
     }
 
     const std::shared_ptr<CKivWeakLink<CKivVideoComposite>> m_composite;
@@ -89,9 +91,9 @@ KivResult CKivVideoComposite::AddVideoStream(uint32_t stream_id, IKivVideoDelive
         }
         auto stream = std::make_shared<CCompositeStream>(stream_id, m_pool);
         if (found != m_streams.end()) stream->Keep(found->second.stream->GetKept());
-        KivPtr<IKivVideoDeliverer> deliverer(new CInput(m_link, stream));
+        const KivPtr<IKivVideoDeliverer> deliverer(new CInput(m_link, stream));
+        m_streams.insert_or_assign(stream_id, Entry{deliverer, std::move(stream)});
         *out = deliverer.Get();
-        m_streams.insert_or_assign(stream_id, Entry{std::move(deliverer), std::move(stream)});
         return ZEL_S_OK;
     });
 }
@@ -112,15 +114,11 @@ KivResult CKivVideoComposite::RemoveDeliverer(uint32_t stream_id) {
 }
 
 KivResult CKivVideoComposite::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    if (!deliverer) return ZEL_E_INVALIDARG;
-    m_consumers.AppendVideoDeliverer(deliverer);
-    return ZEL_S_OK;
+    return m_consumers.AppendVideoDeliverer(deliverer);
 }
 
 KivResult CKivVideoComposite::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    if (!deliverer) return ZEL_E_INVALIDARG;
-    m_consumers.RemoveVideoDeliverer(deliverer);
-    return ZEL_S_OK;
+    return m_consumers.RemoveVideoDeliverer(deliverer);
 }
 
 KivResult CKivVideoComposite::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
@@ -163,14 +161,18 @@ KivResult CKivVideoComposite::ProcessStillPicture(CCompositeStream& stream, cons
     format.width += format.width % 2;
     format.height += format.height % 2;
     KivPtr<IKivVideoSample> picture;
-    m_pool->GetSample(&format, picture.Out(), false);
-    if (!picture) {
-        KivLogEvery(30, 0,
-                    "CKivVideoComposite::Process(VideoPack),Failed to GetSample(pDstSample) on "
-                    "VideoSampleAllocator!");
-        return ZEL_E_OUTOFMEMORY;
-    }
-    const KivResult result = m_decode(pack.format.video_type, pack.planes[0], pack.data_length, picture.Get());
+    // Not before the file was read: a few bytes may tell any size.
+    const auto get_sample = [&](KivPictureSize size) {
+        const bool fits = size == SizeOf(format);
+        if (fits) m_pool->GetSample(&format, picture.Out(), false);
+        if (fits && !picture) {
+            KivLogEvery(30, 0,
+                        "CKivVideoComposite::Process(VideoPack),Failed to GetSample(pDstSample) on "
+                        "VideoSampleAllocator!");
+        }
+        return picture.Get();
+    };
+    const KivResult result = m_decode(pack.format.video_type, pack.planes[0], pack.data_length, get_sample);
     return result == ZEL_S_OK ? Process(stream, picture.Get()) : result;
 }
 

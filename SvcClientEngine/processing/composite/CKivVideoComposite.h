@@ -16,10 +16,11 @@
 
 namespace torva {
 
-// Decodes an encoded picture into a sample of type zel::ZelBGRA32. It fails if the picture has another size,
-// but for an odd last column or row: the sample has even sides, and shows those twice.
-using KivStillPictureDecoder = std::function<KivResult(uint32_t image_type, const uint8_t* data,
-                                                       uint32_t length, IKivVideoSample* sample)>;
+// Decodes an encoded picture into the sample, of type zel::ZelBGRA32, that it gets for the picture's size. That
+// has even sides: an odd last column or row is shown twice. Without a sample it fails.
+using KivStillPictureDecoder =
+    std::function<KivResult(uint32_t image_type, const uint8_t* data, uint32_t length,
+                            const std::function<IKivVideoSample*(KivPictureSize)>& get_sample)>;
 
 // Streams, parameters and the order of steps. Each stream prepares its pictures on the thread that brings them;
 // one at a time is painted. Deliverers find the composite through a link, so a channel may keep one for longer.
@@ -58,6 +59,8 @@ private:
     // `origin` is what the picture came as, for log lines.
     KivResult KeepOrPass(CCompositeStream& stream, KivResult prepared, KivPtr<IKivVideoSample> picture,
                          const char* origin);
+
+    KivResult DoCommit(uint32_t timestamp, const uint32_t* stream_ids, uint32_t count);
 
     // With the painter's lock held (CKivVideoCompositeCommit.cpp)
     bool Begin(const KivCompositeParam& param, uint32_t timestamp, const char* origin = "IKivVideoSample");

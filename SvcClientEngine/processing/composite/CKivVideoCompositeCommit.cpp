@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "CKivVideoComposite.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -39,6 +40,10 @@ KivResult CKivVideoComposite::PaintFitted(IKivVideoSample* picture, const KivCom
 KivResult CKivVideoComposite::Commit(uint32_t timestamp, const uint32_t* stream_ids, uint32_t count) {
     if (!stream_ids || count == 0) return ZEL_E_INVALIDARG;
     const KivPtr<CKivVideoComposite> self(this);  // a consumer may give back the last reference
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return DoCommit(timestamp, stream_ids, count); });
+}
+
+KivResult CKivVideoComposite::DoCommit(uint32_t timestamp, const uint32_t* stream_ids, uint32_t count) {
     KivPtr<IKivVideoSample> composed;
     {
         const std::lock_guard lock(m_painter_mutex);
@@ -73,6 +78,7 @@ KivResult CKivVideoComposite::Commit(uint32_t timestamp, const uint32_t* stream_
 void CKivVideoComposite::TakePictures(const uint32_t* stream_ids, uint32_t count) {
     const std::span ids(stream_ids, count);
     const std::lock_guard lock(m_mutex);
+    m_pictures.clear();  // what a commit without memory has left
     for (const uint32_t id : ids) {
         const auto found = m_streams.find(id);
         m_pictures.push_back(found == m_streams.end() ? nullptr : found->second.stream->GetKept());

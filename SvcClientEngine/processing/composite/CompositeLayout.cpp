@@ -5,13 +5,17 @@
 namespace torva {
 namespace {
 
+// The other side of a picture of that aspect. A line of two pixels is the thinnest that can be drawn.
+int64_t ScaleSide(int64_t side, uint32_t wanted, uint32_t given) {
+    return std::max<int64_t>(side * wanted / given, 2);
+}
+
 // As wide or as high as the room, whichever comes first.
 CompositeRect FitInto(KivPictureSize picture, int64_t width, int64_t height) {
-    const int64_t picture_width = picture.width, picture_height = picture.height;
-    if (picture_width * height < width * picture_height) {
-        return {0, 0, std::max<int64_t>(picture_width * height / picture_height, 2), height};
+    if (picture.width * height < width * picture.height) {
+        return {0, 0, ScaleSide(height, picture.width, picture.height), height};
     }
-    return {0, 0, width, std::max<int64_t>(width * picture_height / picture_width, 2)};
+    return {0, 0, width, ScaleSide(width, picture.height, picture.width)};
 }
 
 }  // namespace
@@ -27,8 +31,8 @@ CompositeRect PlaceThumbnail(KivPictureSize picture, const KivCompositeParam& pa
                              uint32_t count) {
     const int64_t height = param.layout.thumb_height;
     const int64_t slot = height * 16 / 9;
-    CompositeRect rect{0, 0, std::max<int64_t>(height * picture.width / picture.height, 2), height};
-    if (rect.width > slot) rect = {0, 0, slot, std::max<int64_t>(slot * picture.height / picture.width, 2)};
+    CompositeRect rect{0, 0, ScaleSide(height, picture.width, picture.height), height};
+    if (rect.width > slot) rect = {0, 0, slot, ScaleSide(slot, picture.height, picture.width)};
     const int64_t free = param.output.width - slot * count;
     rect.x = free < 0 ? free : free / 2 + slot * index;  // all of a row that is too wide lies outside
     return rect;

@@ -16,29 +16,15 @@ CKivImageDecoder::~CKivImageDecoder() = default;
 
 KivResult CKivImageDecoder::Process(uint32_t image_type, const void* data, int32_t size,
                                     IKivVideoSample* sample) {
-    return Decode(image_type, data, size, sample, false);
+    if (!sample) return ZEL_E_INVALIDARG;
+    return ProcessInto(image_type, data, size, [=](KivPictureSize) { return sample; });
 }
 
-KivResult CKivImageDecoder::ProcessFitting(uint32_t image_type, const void* data, int32_t size,
-                                           IKivVideoSample* sample) {
-    return Decode(image_type, data, size, sample, true);
-}
-
-KivResult CKivImageDecoder::Decode(uint32_t image_type, const void* data, int32_t size, IKivVideoSample* sample,
-                                   bool fitting) {
-    if (!data || size <= 0 || !sample) return ZEL_E_INVALIDARG;
+KivResult CKivImageDecoder::ProcessInto(uint32_t image_type, const void* data, int32_t size,
+                                        const StillImageRoom& get_room) {
+    if (!data || size <= 0) return ZEL_E_INVALIDARG;
     KivLogThis(2, "CKivImageDecoder::Process begin, type=", image_type);
-    uint8_t* pixels = nullptr;
-    uint32_t room = 0;
-    sample->GetDataPointer(&pixels);
-    sample->GetDataLength(&room);
-    std::optional<KivPictureSize> wanted;
-    if (fitting) {
-        KivVideoFormat format;
-        sample->GetVideoFormat(&format);
-        wanted = {format.width, format.height};
-    }
-    const KivResult result = DecodeStillImage(data, static_cast<uint32_t>(size), pixels, room, wanted);
+    const KivResult result = DecodeStillImage(data, static_cast<uint32_t>(size), get_room);
     KivLogThis(2, "CKivImageDecoder::Process end");
     return result;
 }

@@ -86,14 +86,18 @@ HRESULT CopyToEvenSize(IWICBitmapSource& picture, uint8_t* data, uint32_t room) 
     return S_OK;
 }
 
-KivResult DecodeStillImage(const void* image, uint32_t size, uint8_t* data, uint32_t room,
-                           std::optional<KivPictureSize> wanted) {
+KivResult DecodeStillImage(const void* image, uint32_t size, const StillImageRoom& get_room) {
     KivPtr<IWICImagingFactory> imaging;
     if (FAILED(CreateImagingFactory(imaging))) return ZEL_E_FAIL;
     const auto picture = GetFirstPicture(*imaging, image, size);
     UINT width = 0, height = 0;
     if (!picture || FAILED(picture->GetSize(&width, &height))) return ZEL_E_FAIL;
-    if (wanted && *wanted != KivPictureSize{ToEven(width), ToEven(height)}) return ZEL_E_FAIL;
+    IKivVideoSample* const sample = get_room({ToEven(width), ToEven(height)});
+    if (!sample) return ZEL_E_FAIL;
+    uint8_t* data = nullptr;
+    uint32_t room = 0;
+    sample->GetDataPointer(&data);
+    sample->GetDataLength(&room);
     auto shown = DrawOnWhite(*imaging, *picture);
     if (!shown) shown = ConvertPicture(*picture, GUID_WICPixelFormat32bppBGRA);
     return shown && SUCCEEDED(CopyToEvenSize(*shown, data, room)) ? ZEL_S_OK : ZEL_E_FAIL;

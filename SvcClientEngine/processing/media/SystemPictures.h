@@ -1,7 +1,8 @@
 #pragma once
 
-#include <optional>
+#include <functional>
 
+#include "IKivVideoSample.h"
 #include "KivPictureSize.h"
 #include "KivPtr.h"
 #include "KivResult.h"
@@ -27,9 +28,10 @@ constexpr uint32_t ToEven(uint32_t size) {
 // Copies a picture of 32 bits a pixel to rows of its even width, as many as its even height.
 HRESULT CopyToEvenSize(IWICBitmapSource& picture, uint8_t* data, uint32_t room);
 
+// Gives the sample for a picture of that size, made even; null: it isn't wanted.
+using StillImageRoom = std::function<IKivVideoSample*(KivPictureSize)>;
 // Decodes the first picture of an encoded image the same way, onto white. ZEL_E_FAIL: it is none, or finds no
-// room, or hasn't the wanted size, made even; then nothing is written.
-KivResult DecodeStillImage(const void* image, uint32_t size, uint8_t* data, uint32_t room,
-                           std::optional<KivPictureSize> wanted = {});
+// room; then nothing is written.
+KivResult DecodeStillImage(const void* image, uint32_t size, const StillImageRoom& get_room);
 
 }  // namespace torva

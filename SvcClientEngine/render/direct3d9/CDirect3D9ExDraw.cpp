@@ -117,12 +117,17 @@ CDirect3D9ExDraw::Answer CDirect3D9ExDraw::CheckAndRecoverD3D9ExObjects(HMONITOR
 void CDirect3D9ExDraw::PrepareD3D9ExObjects(HMONITOR monitor) {
     const auto width = static_cast<UINT>(KivWidth(m_target)), height = static_cast<UINT>(KivHeight(m_target));
     const D3DFORMAT before = m_device.GetFormat();
-    m_is_busy = true;
-    if (!m_device.Reset(width, height)) {
-        ReleaseD3D9ExObjects();
-        m_device.Create(monitor, width, height);
+    {
+        struct Busy {  // also when a driver throws
+            explicit Busy(bool& flag) : is_busy(flag) { is_busy = true; }
+            ~Busy() { is_busy = false; }
+            bool& is_busy;
+        } const busy(m_is_busy);
+        if (!m_device.Reset(width, height)) {
+            ReleaseD3D9ExObjects();
+            m_device.Create(monitor, width, height);
+        }
     }
-    m_is_busy = false;
     m_formats.Forget();
     m_old_textures.clear();
     // What the raw surface holds can't always be turned into another format.

@@ -30,8 +30,12 @@ TEST_F(CompositeHost, PlacesMainPictureAndThumbnails) {
     EXPECT_EQ(FindColor(Compose({1, 2}).Get(), kRed), (Area{0, 180, 1280, 320}));
 
     // A window that is hardly more than a line costs nobody the picture.
-    Deliver(2, Flat(kGreen, 2, 1280).Get());
-    EXPECT_TRUE(Compose({1, 2}));
+    for (const auto& [width, height] : {std::pair{2u, 1280u}, {1280u, 2u}}) {
+        Deliver(2, Flat(kGreen, width, height).Get());
+        for (const std::vector<uint32_t>& streams : {std::vector{1u, 2u}, {2u, 1u}, {2u}}) {
+            EXPECT_TRUE(Compose(streams)) << width << "x" << height;
+        }
+    }
 }
 
 TEST_F(CompositeHost, FitsSinglePictures) {
@@ -271,9 +275,9 @@ TEST_F(CompositeHost, ChangesItsOutputAtOnce) {
 class StillPictures : public CompositeHost {
 protected:
     StillPictures() {
-        decode = [](uint32_t type, const uint8_t* data, uint32_t length, IKivVideoSample* sample) {
+        decode = [](uint32_t type, const uint8_t* data, uint32_t length, const auto& get_sample) {
             if (type != kKivEncodedPicture || length != 1 || *data != 1) return ZEL_E_FAIL;
-            PictureAccess picture(sample);
+            PictureAccess picture(get_sample({640, 360}));
             for (uint32_t i = 0; i < 640 * 360; ++i) picture.Set(i % 640, i / 640, kGreen);
             return ZEL_S_OK;
         };

@@ -119,10 +119,16 @@ TEST_F(Direct3D11Device, FailuresPassOrAreReported) {
 }
 
 TEST_F(Direct3D11Device, LeavesAltAndEnterToTheHost) {
-    KivTesting::KeepLog(1);
+    const auto expect_left = [&] {
+        EXPECT_TRUE(MakeDrawer());
+        EXPECT_EQ(KivTesting::GetWindowAssociation(m_window),
+                  DXGI_MWA_NO_WINDOW_CHANGES | DXGI_MWA_NO_ALT_ENTER);
+    };
+    expect_left();
+    KivTesting::FailNext("IDXGIFactory2", 1);  // an older system
+    expect_left();
     KivTesting::FailNext("IDXGIFactory::MakeWindowAssociation", Code(E_FAIL));
     EXPECT_TRUE(MakeDrawer());
-    EXPECT_NE(KivTesting::TakeLog().find("MakeWindowAssociation failed"), std::string::npos);
 }
 
 TEST_F(Direct3D11Device, LostOnesAreLoggedWithTheirCode) {

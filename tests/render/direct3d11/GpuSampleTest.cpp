@@ -211,6 +211,7 @@ TEST_F(GpuSamples, RefuseWhatIsNotTheirs) {
         EXPECT_EQ(m_result, ZEL_E_INVALIDARG);
     }
     Sample sample;
+    EXPECT_EQ(m_pool->GetSample(nullptr, sample.Out(), true), ZEL_E_INVALIDARG);
     EXPECT_EQ(m_pool->GetSampleBySize(100, sample.Out()), ZEL_E_NOTIMPL);
     const KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 16, .height = 16}};
     ASSERT_EQ(m_pool->GetSampleEx(&format, sample.Out(), true), ZEL_S_OK);
