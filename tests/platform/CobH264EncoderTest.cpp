@@ -129,12 +129,17 @@ TEST_F(CobH264EncoderTest, DeclaresALevelThatAllowsItsReferences) {
         for (const int layers : {1, 3, 4}) {
             CodecEncodeParam param = MakeParam(c.width, c.height, 1, layers, 100000);
             param.layers[0].uiLevelIdc = c.level;
-            Encoder encoder(m_library, param);
-            Judge judge;
-            ASSERT_TRUE(judge.Decode(encoder.Encode(Picture(c.width, c.height), 0).GetLayer(0)));
-            EXPECT_EQ(Declared(judge.Level(), judge.References()), layers == 4 ? c.four_layers : c.few_layers)
-                << c.width << "x" << c.height << " at " << c.level << ", " << layers
-                << " temporal layers: " << judge.Level() << ", " << judge.References();
+            for (const bool recovery : {true, false}) {
+                param.enable_long_term_reference = recovery;
+                Declared expected = layers == 4 ? c.four_layers : c.few_layers;
+                if (!recovery) expected.references = layers == 4 ? 8 : 4;  // each takes memory
+                Encoder encoder(m_library, param);
+                Judge judge;
+                ASSERT_TRUE(judge.Decode(encoder.Encode(Picture(c.width, c.height), 0).GetLayer(0)));
+                EXPECT_EQ(Declared(judge.Level(), judge.References()), expected)
+                    << c.width << "x" << c.height << " at " << c.level << ", " << layers
+                    << " temporal layers: " << judge.Level() << ", " << judge.References();
+            }
         }
     }
 
@@ -221,19 +226,74 @@ TEST_F(CobH264EncoderTest, StillPicturesGetSharperWithinTheTarget) {
     EXPECT_LT(encoder.Encode(MakePicture(kWidth, kHeight, 5), GetTime(120)).GetLayer(0).size() * 8, 100000u);
 }
 
-// At rest a page comes once a second, so the first picture of the next one counts.
-TEST_F(CobH264EncoderTest, TurnedPagesAreSharpAtOnce) {
-    constexpr int kRate = 1000000;
-    CodecEncodeParam param = MakeParam(640, 360, 1, 1, kRate);
+CodecEncodeParam MakeScreenParam(int bitrate) {
+    CodecEncodeParam param = MakeParam(640, 360, 1, 1, bitrate);
+    param.iUsageType = 1;
     param.rc_mode = CODEC_RC_SCREEN;
-    Encoder encoder(m_library, param);
-    Judge judge;
-    for (int second = 0; second < 12; ++second) {
-        const Picture page = MakePage(640, 360, second / 4);
-        const Bytes coded = encoder.Encode(page, second * 1000).GetLayer(0);
-        EXPECT_GT(GetLumaPsnr(*judge.Decode(coded), page), second < 4 ? 0 : 35) << second;
-        EXPECT_LT(coded.size() * 8, size_t{kRate} * 3 / 2) << second;
+    return param;
+}
+
+// At rest a page comes once a second. The line may fall just when it is turned.
+TEST_F(CobH264EncoderTest, TurnedPagesAreThereSoonAndGetSharp) {
+    struct Case {
+        int bitrate;
+        double longest_wait;  // seconds that the first picture takes
+        double psnr;          // three seconds later
+        double psnr_of_key;   // when somebody joins
+    };
+    for (const Case& c : {Case{1000000, 0.4, 43, 43}, {250000, 1, 34, 25}, {75000, 2, 20, 14}}) {
+        Encoder encoder(m_library, MakeScreenParam(1000000));
+        Judge judge;
+        int second = 0;
+        const auto show = [&](int page) {
+            const Picture picture = MakePage(640, 360, page);
+            const Bytes coded = encoder.Encode(picture, 1000 * second++).GetLayer(0);
+            return std::pair(coded.size() * 8. / c.bitrate, GetLumaPsnr(*judge.Decode(coded), picture));
+        };
+        while (second < 8) show(0);
+        const CodecEncodeParam param = MakeScreenParam(c.bitrate);
+        encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+        for (int page = 1; page < 5; ++page) {
+            EXPECT_LT(show(page).first, c.longest_wait) << c.bitrate << ", page " << page;
+            for (int i = 0; i < 2; ++i) show(page);
+            EXPECT_GT(show(page).second, c.psnr) << c.bitrate << ", page " << page;
+        }
+        encoder->ForceIntraPicture(1, -1);
+        EXPECT_GT(show(4).second, c.psnr_of_key) << c.bitrate;
     }
+}
+
+TEST_F(CobH264EncoderTest, ScrolledPagesTakeLittle) {
+    CodecEncodeParam param = MakeScreenParam(1000000);
+    param.iUsageType = 0;
+    param.rc_mode = CODEC_RC_OFF;
+    param.layers[0].layer_qp = 28;
+    Encoder encoder(m_library, param);
+    const auto encode = [&](int number, int top) {
+        Picture picture = MakeEmptyPage(640, 360);
+        std::copy_n(MakePage(640, 720, number).Plane(0) + top * 640, 640 * 360, picture.Plane(0));
+        const Coded coded = encoder.Encode(picture, 0);
+        EXPECT_EQ(coded.IsKey(0), number == 0);
+        return coded.GetLayer(0).size();
+    };
+    encode(0, 0);
+    param.iUsageType = 1;  // it changes without a key picture
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    const size_t turned = encode(1, 0);
+    for (int top = 50; top < 250; top += 50) EXPECT_LT(encode(1, top), turned / 3) << top;
+}
+
+TEST_F(CobH264EncoderTest, KeepsDetailOfLittleContrast) {
+    CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
+    param.rc_mode = CODEC_RC_OFF;
+    param.layers[0].layer_qp = 22;
+    const auto get_psnr = [&](double contrast) {
+        const Picture picture = AddNoise(Dim(MakeEmptyPage(kWidth, kHeight), 0.5), contrast, 0);
+        Encoder encoder(m_library, param);
+        Judge judge;
+        return GetLumaPsnr(*judge.Decode(encoder.Encode(picture, 0).GetLayer(0)), picture);
+    };
+    EXPECT_GT(get_psnr(4), get_psnr(30) + 2);
 }
 
 TEST_F(CobH264EncoderTest, SkipsPicturesOnlyWhenItMay) {

@@ -7,13 +7,13 @@ namespace {
 
 constexpr int32_t kNoise = 2;
 constexpr int32_t kChanged = 16;
-constexpr double kSmoothing = 0.125;
+constexpr double kSmoothing = 0.5;
 constexpr double kLeastNovelty = 0.1;
 
 }  // namespace
 
 PictureChange CChangeMeter::Measure(const PictureView& picture) {
-    int32_t changed = 0;
+    std::array<bool, kParts> changed{};
     int32_t largest = 0;
     auto point = m_points.begin();
     for (int32_t row = 0; row < kRows; ++row) {
@@ -21,13 +21,14 @@ PictureChange CChangeMeter::Measure(const PictureView& picture) {
         for (int32_t column = 0; column < kColumns; ++column, ++point) {
             const uint8_t value = line[picture.width * column / kColumns];
             const int32_t difference = std::abs(value - *point);
-            changed += difference > kChanged;
+            if (difference > kChanged)
+                changed[row / kPartSide * (kColumns / kPartSide) + column / kPartSide] = true;
             largest = std::max(largest, difference);
             *point = value;
         }
     }
-    const double share = static_cast<double>(changed) / static_cast<double>(m_points.size());
+    const double share = static_cast<double>(std::ranges::count(changed, true)) / kParts;
     const double novelty = share - m_usual;
-    m_usual += (share - m_usual) * kSmoothing;
-    return {novelty > kLeastNovelty ? novelty : 0, largest <= kNoise};
+    m_usual += novelty * kSmoothing;
+    return {share, novelty > kLeastNovelty ? novelty : 0, largest <= kNoise, false};
 }

@@ -7,8 +7,10 @@
 
 // How a picture differs from the one before.
 struct PictureChange {
-    double novelty = 0;  // the share that has no likeness in earlier pictures; 1 for key pictures
+    double changed = 0;  // share of its parts
+    double novelty = 0;  // the same, beyond what movement changes all the time
     bool still = true;   // nothing moves
+    bool key = false;    // coded anew as a whole, though others may have seen it
 };
 
 // Looks at a few points of each picture. Rate control would otherwise learn of a new scene from its size.
@@ -19,7 +21,10 @@ public:
 private:
     static constexpr int32_t kColumns = 64;
     static constexpr int32_t kRows = 36;
+    // Most points of a page are paper and stay so. The page is new all the same.
+    static constexpr int32_t kPartSide = 4;  // points
+    static constexpr int32_t kParts = kColumns * kRows / (kPartSide * kPartSide);
 
     std::array<uint8_t, kColumns * kRows> m_points{};
-    double m_usual = 1;  // share of the points that change all the time, by movement
+    double m_usual = 1;  // share of the parts that change all the time, by movement
 };

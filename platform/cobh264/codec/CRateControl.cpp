@@ -16,10 +16,9 @@ constexpr double kMostlyNew = 0.5;
 constexpr double kCorrectionSeconds = 1;  // in which the stream gets back to its target
 constexpr double kCreditSeconds = 0.25;   // what it may save for later while something moves
 constexpr double kLeastShare = 0.25;      // of the target, however far ahead it is
-
-double Shrink(double quantiser) {
-    return std::exp2(-quantiser / 6);
-}
+constexpr double kSoonSeconds = 0.3;      // in which a new page shall be there
+constexpr double kReadable = 44;          // the coarsest quantiser for small print
+constexpr double kFinerShare = 0.6;       // getting fine by steps takes more than being fine at once
 
 }  // namespace
 
@@ -31,17 +30,34 @@ void CRateControl::Reset(int64_t pixels) {
 }
 
 void CRateControl::Advance(int64_t milliseconds) {
-    m_ahead -= m_target.bitrate * static_cast<double>(milliseconds) / 1000;
+    const double seconds = static_cast<double>(milliseconds) / 1000;
+    m_rested |= seconds > kSoonSeconds;
     const double credit = m_rested ? m_target.burst_seconds : kCreditSeconds;
-    m_ahead = std::max(m_ahead, -m_target.bitrate * credit);
+    m_ahead = std::max(m_ahead - m_target.bitrate * seconds, -m_target.bitrate * credit);
 }
 
 bool CRateControl::MustSkip() const {
     return m_target.may_skip && m_ahead > m_target.max_bitrate * m_target.burst_seconds;
 }
 
+// So many steps of the quantiser halve a picture's bits.
+double CRateControl::Halving() const {
+    return m_target.screen ? 10 : 6;
+}
+
+// What a quantiser leaves of the bits.
+double CRateControl::Shrink(double quantiser) const {
+    return std::exp2(-quantiser / Halving());
+}
+
+// The quantiser with which a picture takes these bits. What isn't new in it takes only those that make it
+// finer.
+double CRateControl::QuantiserFor(double bits, double new_share) const {
+    return -Halving() * std::log2(bits / m_newComplexity + (1 - new_share) * Shrink(m_lastBase));
+}
+
 // The quantiser of the base layer with which a whole period of the temporal layers meets its budget.
-double CRateControl::BaseQuantiser() const {
+double CRateControl::QuantiserOfMovement() const {
     double cost = 0;
     double complexity = 0;
     for (int32_t layer = 0; layer < m_target.temporal_layers; ++layer) {
@@ -51,26 +67,33 @@ double CRateControl::BaseQuantiser() const {
     const double seconds = (1 << (m_target.temporal_layers - 1)) / m_target.frame_rate;
     const double bitrate =
         std::max(m_target.bitrate - m_ahead / kCorrectionSeconds, m_target.bitrate * kLeastShare);
-    return 6 * std::log2(cost / (bitrate * seconds));
+    return Halving() * std::log2(cost / (bitrate * seconds));
+}
+
+// What is new may take a burst.
+double CRateControl::QuantiserOfNews(double new_share, double bitrate, double seconds) const {
+    const double room = bitrate * seconds - std::max(m_ahead, 0.0);
+    return QuantiserFor(std::max(room, m_target.bitrate * seconds * kLeastShare), new_share);
 }
 
 int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& change) const {
-    double quantiser = BaseQuantiser();
-    // With it, a picture that is all new takes what was saved.
-    const double affordable = 6 * std::log2(m_newComplexity / std::max(-m_ahead, 1.0));
+    const auto get_affordable = [&](double new_share) {
+        return QuantiserOfNews(new_share, m_target.max_bitrate, m_target.burst_seconds);
+    };
+    double quantiser = m_lastBase;
     if (change.still) {
         // It gets sharper with what the target leaves, in the layer that lasts.
-        quantiser = m_lastBase;
-        if (temporal_id == 0 && m_ahead < 0) quantiser = std::min(quantiser - 1, affordable);
+        if (temporal_id == 0 && m_ahead < 0)
+            quantiser = std::min(quantiser - 1, QuantiserFor(-m_ahead * kFinerShare, 0));
+    } else if (m_target.screen && change.key) {
+        quantiser = std::max(quantiser, get_affordable(1));  // those who see the page already see no change
+    } else if (m_target.screen && m_rested) {
+        // It shall be there soon, but not so coarse that nobody can read it.
+        const double soon = QuantiserOfNews(change.changed, m_target.bitrate, kSoonSeconds);
+        quantiser = std::max(get_affordable(change.changed), std::min(soon, kReadable));
     } else {
-        if (change.novelty > 0) {
-            const double room = m_target.max_bitrate * m_target.burst_seconds - std::max(m_ahead, 0.0);
-            const double least = m_target.bitrate * m_target.burst_seconds * kLeastShare;
-            quantiser =
-                std::max(quantiser, 6 * std::log2(m_newComplexity * change.novelty / std::max(room, least)));
-        }
-        // Only a rest saves so much. The next page is sharp at once.
-        if (m_ahead < -m_target.bitrate * kCreditSeconds) quantiser = std::min(quantiser, affordable);
+        quantiser = QuantiserOfMovement();
+        if (change.novelty > 0) quantiser = std::max(quantiser, get_affordable(change.novelty));
     }
     quantiser += kLayerOffset[temporal_id];
     return static_cast<int32_t>(std::lround(std::clamp<double>(quantiser, m_target.min_qp, m_target.max_qp)));
@@ -78,16 +101,21 @@ int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& 
 
 void CRateControl::OnCoded(int32_t temporal_id, const PictureChange& change, int32_t quantiser, int64_t bits) {
     m_ahead += static_cast<double>(bits);
-    if (temporal_id == 0) m_lastBase = quantiser;
-    m_rested = change.still;
-    if (change.still) return;  // tells nothing of the next movement
+    const double new_share = m_rested ? change.changed : change.novelty;
     const double complexity = static_cast<double>(bits) / Shrink(quantiser);
-    if (change.novelty > kMostlyNew) {
-        m_newComplexity = complexity / change.novelty;
+    if (change.still) {
+        // It tells nothing of the next movement.
+    } else if (new_share > kMostlyNew) {
+        // A scrolled page takes next to nothing. The next one may be another.
+        const double found = complexity / new_share;
+        const bool scrolled = m_target.screen && found < m_newComplexity;
+        m_newComplexity += (found - m_newComplexity) * (scrolled ? kFall : 1);
     } else if (double& known = m_complexity[temporal_id]; known > 0) {
-        const double usual = std::max(complexity - m_newComplexity * change.novelty, complexity * kLeastShare);
+        const double usual = std::max(complexity - m_newComplexity * new_share, complexity * kLeastShare);
         known += (usual - known) * (usual > known ? kRise : kFall);
     } else {
         known = complexity;
     }
+    if (temporal_id == 0) m_lastBase = quantiser;
+    m_rested = change.still;
 }

@@ -16,6 +16,7 @@ struct RateTarget {
     int32_t max_qp = 51;
     double burst_seconds = 0.5;  // how far the stream may run ahead of its target
     bool may_skip = false;
+    bool screen = false;  // pages of text, which shall be there soon and can be read
 };
 
 // Chooses the quantiser of each picture of one stream so that the stream follows its target. Upper temporal
@@ -35,7 +36,11 @@ public:
     void OnCoded(int32_t temporal_id, const PictureChange& change, int32_t quantiser, int64_t bits);
 
 private:
-    double BaseQuantiser() const;
+    double Halving() const;
+    double Shrink(double quantiser) const;
+    double QuantiserFor(double bits, double new_share) const;
+    double QuantiserOfMovement() const;
+    double QuantiserOfNews(double new_share, double bitrate, double seconds) const;
 
     RateTarget m_target;
     // Bits that a picture would take at quantiser 0, smoothed; 0: none was coded yet.
@@ -43,5 +48,5 @@ private:
     double m_newComplexity = 0;  // of a picture that is all new
     int32_t m_lastBase = 0;      // quantiser of the base layer's last picture
     double m_ahead = 0;          // bits sent beyond the target
-    bool m_rested = false;       // the last picture was as the one before
+    bool m_rested = false;       // nothing moved, so whatever changes is new
 };

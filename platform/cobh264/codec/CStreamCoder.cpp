@@ -11,15 +11,17 @@
 
 namespace {
 
-constexpr PictureChange kAllNew = {1, false};
+constexpr PictureChange kAllNew = {1, 1, false, true};
 constexpr int32_t kRegionOffset = -4;
-constexpr float kLeastAdaptiveQuant = 0.01f;  // regions need some
-constexpr int64_t kLongestPause = 10000;      // milliseconds that rate control hears of
+constexpr int64_t kLongestPause = 10000;  // milliseconds that rate control hears of
 // What packers and receivers can tell a unit's importance by.
 constexpr uint8_t kRefIdcBase = 2;
 constexpr uint8_t kRefIdcUpper = 1;
 // Up to three temporal layers need them, and so they come and go without a new encoder.
 constexpr int32_t kLeastReferences = 4;
+constexpr int32_t kCameraSearch = 16;  // pixels
+constexpr int32_t kScreenSearch = 64;
+constexpr int32_t kScreenDeblocking = -3;
 constexpr int32_t kLongerNumber = 3;  // bytes that a longer frame number may take in a slice, escapes included
 
 const char* GetProfileName(int32_t profile) {
@@ -30,9 +32,23 @@ void WriteError(void* trace, int, const char* format, va_list values) {
     static_cast<const CTrace*>(trace)->WriteList(CTrace::kError, format, values);
 }
 
-void SetSlices(x264_param_t& param, const StreamSettings::Slices& slices) {
-    param.i_slice_count = slices.size ? 0 : slices.count;
-    param.i_slice_max_size = slices.size ? std::max(slices.size - kLongerNumber, 1) : 0;
+// What changes without a new encoder.
+void SetTools(x264_param_t& param, const StreamSettings& settings) {
+    param.i_slice_count = settings.slices.size ? 0 : settings.slices.count;
+    param.i_slice_max_size = settings.slices.size ? std::max(settings.slices.size - kLongerNumber, 1) : 0;
+    const bool screen = settings.rate.screen;
+    // Letters are found wherever they moved, and keep their edges.
+    param.analyse.i_me_method = screen ? X264_ME_UMH : X264_ME_DIA;
+    param.analyse.i_me_range = screen ? kScreenSearch : kCameraSearch;
+    param.analyse.inter =
+        screen ? param.analyse.inter | X264_ANALYSE_PSUB16x16 : param.analyse.inter & ~X264_ANALYSE_PSUB16x16;
+    param.i_deblocking_filter_alphac0 = param.i_deblocking_filter_beta = screen ? kScreenDeblocking : 0;
+}
+
+// Finer quantisers where there is little contrast. Letters have much.
+float ChooseAdaptiveQuant(const StreamSettings& settings) {
+    if (settings.rate.screen) return 0.01f;  // regions need some
+    return settings.format.adaptive_quant ? 1.0f : 0.5f;
 }
 
 std::span<const uint8_t> GetPayload(const x264_nal_t& unit) {
@@ -49,6 +65,7 @@ void UnescapeInto(std::vector<uint8_t>& plain, std::span<const uint8_t> unit) {
 void StreamSettings::ChooseLevel(int32_t asked) {
     references.needed = std::max(1 << (rate.temporal_layers - 1), kLeastReferences);
     references.allowed = ChooseReferences(asked, format.width, format.height, references.needed);
+    references.wanted = recovery ? references.allowed : references.needed;
     level =
         ::ChooseLevel(asked, {format.width, format.height, references.allowed, rate.frame_rate, rate.bitrate});
 }
@@ -63,7 +80,9 @@ bool CStreamCoder::Configure(const StreamSettings& settings, KeyReason reason_to
         return true;
     }
     if (old.level != settings.level) WriteParameterSets();
-    return old.slices == settings.slices || ApplySlices();
+    const bool other_content = old.rate.screen != settings.rate.screen;
+    if (other_content) ResetRateControl();
+    return (old.slices == settings.slices && !other_content) || ApplyTools();
 }
 
 bool CStreamCoder::NeedsEncoder(const StreamSettings& old) const {
@@ -87,17 +106,17 @@ bool CStreamCoder::Open() {
     // Its motion vectors reach no further than every level for this size allows; receivers are told the real
     // one.
     param.i_level_idc = ChooseLevel(0, {format.width, format.height});
-    param.i_dpb_size = m_references = m_settings.references.allowed;
+    param.i_dpb_size = m_references = m_settings.references.wanted;
     param.i_keyint_max = X264_KEYINT_MAX_INFINITE;
     param.i_scenecut_threshold = 0;
     param.b_cabac = format.cabac;
     param.rc.i_rc_method = X264_RC_CRF;  // every picture comes with its quantiser
     param.rc.i_aq_mode = X264_AQ_VARIANCE;
-    param.rc.f_aq_strength = format.adaptive_quant ? 1.0f : kLeastAdaptiveQuant;
+    param.rc.f_aq_strength = ChooseAdaptiveQuant(m_settings);
     param.i_log_level = X264_LOG_ERROR;
     param.pf_log = WriteError;
     param.p_log_private = const_cast<CTrace*>(&m_trace);
-    SetSlices(param, m_settings.slices);
+    SetTools(param, m_settings);
     if (x264_param_apply_profile(&param, GetProfileName(format.profile)) < 0) return false;
 
     m_encoder.reset();  // first, so that two never hold their pictures at the same time
@@ -106,7 +125,7 @@ bool CStreamCoder::Open() {
         m_encoder.reset();
         return false;
     }
-    m_rateControl.Reset(int64_t{format.width} * format.height);
+    ResetRateControl();
     m_next = 0;
     m_lastKey = -1;
     m_confirmed = -1;
@@ -115,10 +134,14 @@ bool CStreamCoder::Open() {
     return true;
 }
 
-bool CStreamCoder::ApplySlices() {
+void CStreamCoder::ResetRateControl() {
+    m_rateControl.Reset(int64_t{m_settings.format.width} * m_settings.format.height);
+}
+
+bool CStreamCoder::ApplyTools() {
     x264_param_t param;
     x264_encoder_parameters(m_encoder.get(), &param);
-    SetSlices(param, m_settings.slices);
+    SetTools(param, m_settings);
     return x264_encoder_reconfig(m_encoder.get(), &param) == 0;
 }
 
@@ -231,6 +254,7 @@ CStreamCoder::Result CStreamCoder::Encode(const PictureView& picture, const Sour
     const int64_t pause = m_next == 0 ? 0 : source.time_stamp - m_lastTimeStamp;
     m_lastTimeStamp = source.time_stamp;
     m_rateControl.Advance(std::clamp<int64_t>(pause, 0, kLongestPause));
+    m_change.changed = std::max(m_change.changed, source.change.changed);
     m_change.novelty = std::max(m_change.novelty, source.change.novelty);
     m_change.still &= source.change.still;
     if (m_settings.key_interval && m_next - m_lastKey >= m_settings.key_interval) {

@@ -40,6 +40,7 @@ struct StreamSettings {
     // How many pictures back one may refer to. An encoder that keeps a number in between goes on.
     struct References {
         int32_t needed = 1;   // by the temporal layers
+        int32_t wanted = 1;   // by recovery, too; each takes the memory of a picture
         int32_t allowed = 1;  // by the level
     } references;
 
@@ -109,7 +110,8 @@ private:
 
     bool NeedsEncoder(const StreamSettings& old) const;
     bool Open();
-    bool ApplySlices();
+    void ResetRateControl();
+    bool ApplyTools();
     bool ReadParameterSets();
     void WriteParameterSets();
     int32_t NextTemporalId() const;

@@ -15,6 +15,7 @@ constexpr uint32_t kAveragedPictures = 32;
 constexpr int32_t kSubSequenceKey = 0;
 constexpr int32_t kSubSequenceLayers = 3;  // and the temporal id
 constexpr double kLeastFrameRate = 1;
+constexpr int32_t kSharpestPage = 16;        // quantiser; nobody sees more
 constexpr uint32_t kLargestSlice = 1 << 24;  // bytes; x264 counts them in bits
 
 int32_t GetLimit(int32_t limit, int32_t otherwise) {
@@ -26,7 +27,9 @@ RateTarget GetRateTarget(const CodecEncodeParam& param, const CodecLayerParam& l
     rate.bitrate = std::max(layer.spatial_bitrate, 1000);
     rate.max_bitrate = std::max<double>(layer.max_layer_bitrate, rate.bitrate);
     rate.max_qp = std::min(GetLimit(layer.max_qp, 51), GetLimit(param.overall_max_qp, 51));
-    rate.min_qp = std::min(std::max(GetLimit(layer.min_qp, 1), GetLimit(param.overall_min_qp, 1)), rate.max_qp);
+    rate.screen = param.iUsageType == 1;
+    const int32_t min_qp = std::max(layer.min_qp, param.overall_min_qp);
+    rate.min_qp = std::min(GetLimit(min_qp, rate.screen ? kSharpestPage : 1), rate.max_qp);
     rate.burst_seconds = param.rc_mode == CODEC_RC_SCREEN ? 1 : param.rc_mode == CODEC_RC_BITRATE ? 0.25 : 0.5;
     rate.may_skip =
         param.enable_frame_skip && (param.rc_mode == CODEC_RC_BITRATE || param.rc_mode == CODEC_RC_REALTIME);
