@@ -82,8 +82,8 @@ KivResult CKivMultiEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* s
     if (const KivResult result = CKivVideoEncoder::Init(param, sink); result != ZEL_S_OK) return result;
     SplitMultiEncodeParam(*param);
     for (Coder& coder : m_H264) Make(coder, m_Makers.h264);
-    if (!m_H264[0].encoder && !m_HardWare.encoder && m_iAV1LayerNum == 0)
-        return ZEL_E_OUTOFMEMORY;  // nothing would be sent
+    const bool sends = m_H264[0].encoder || m_HardWare.encoder || m_iAV1LayerNum > 0;
+    if (!sends) return ZEL_E_OUTOFMEMORY;
     m_bInitialized = true;
     KivLogThis(2, "CKivMultiEncoder::Init end, AV1 layers=", m_iAV1LayerNum, ", H264 layers=", m_iH264LayerNum);
     return ZEL_S_OK;

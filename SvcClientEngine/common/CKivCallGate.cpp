@@ -1,5 +1,6 @@
 #include "CKivCallGate.h"
 
+#include "KivCatchNoMemory.h"
 #include "KoTimedWait.h"
 
 namespace torva {
@@ -27,8 +28,11 @@ CKivCallGate::End CKivCallGate::Close(uint32_t limit_ms) {
     std::unique_lock lock(m_mutex);
     const bool again = (m_calls.fetch_or(kClosed) & kClosed) != 0;
     if (again && own != 0) return End::kInOwnCall;  // the first to close may be waiting for this very call
-    const bool ended = KoTimedWait(m_ended, lock, uint64_t{limit_ms} * 1000,
-                                   [&] { return m_calls.load() == (kClosed | own); });
+    // The clock may need memory for one more who waits. Ends go on without.
+    const bool ended = KivCatchNoMemory(false, [&] {
+        return KoTimedWait(m_ended, lock, uint64_t{limit_ms} * 1000,
+                           [&] { return m_calls.load() == (kClosed | own); });
+    });
     if (!ended) return End::kTimedOut;
     return own == 0 ? End::kIdle : End::kInOwnCall;
 }

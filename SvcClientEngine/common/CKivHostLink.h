@@ -25,7 +25,16 @@ public:
     bool Set(T* object) {
         return Change([=](T* current) { return current != object; }, object);
     }
-    // The same, but changes nothing unless `expected` (null: none) is set now.
+    // No call begins any more. Those that run are not waited for: the user has his own way to do so.
+    void Drop() {
+        std::shared_ptr<Target> dropped;
+        {
+            std::lock_guard lock(m_mutex);
+            m_target.swap(dropped);
+        }
+        if (dropped) dropped->gate.Close(0);
+    }
+    // The same as Set, but changes nothing unless `expected` (null: none) is set now.
     void Replace(T* expected, T* object) {
         Change([=](T* current) { return current == expected; }, object);
     }

@@ -11,6 +11,7 @@ KivResult CKivEncodeControllerSimul::SetSourceType(uint32_t type) {
     const auto source_type = static_cast<int32_t>(type);
     if (std::exchange(m_inputs.m_eSourceType, source_type) == source_type) return ZEL_S_OK;
     KivLog(2, "CKivEncodeControllerSimul::SetSourceType, m_eSourceType=", source_type);
+    m_aScaleFactors = {};  // buffers that the last source filled
     Regenerate();
     return ZEL_S_OK;
 }

@@ -71,15 +71,15 @@ KivPtr<IKivVideoSample> CDataSwitch::Take() {
 }
 
 void CDataSwitch::DataSwitch_Thread_Func() {
-    m_held = m_sink.HoldsPictures();
+    const CKivCallGate::Call call(m_gate);  // until the sample is given back, too: it may be the host's own
+    m_held = !call || m_sink.HoldsPictures();
     if (m_held) return;
-    const CKivCallGate::Call call(m_gate);
     KivPtr<IKivVideoSample> sample;
     {
         const std::lock_guard lock(m_mutex);
         sample = Take();
     }
-    if (sample && call) m_sink.OnPicture(sample.Get());
+    if (sample) m_sink.OnPicture(sample.Get());
 }
 
 KivResult CDataSwitch::DataSwitch_ThreadEvent::OnEventFire() {

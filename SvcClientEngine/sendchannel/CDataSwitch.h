@@ -24,7 +24,8 @@ public:
         ~Sink() = default;
     };
 
-    explicit CDataSwitch(Sink& sink) : m_sink(sink), m_event(*this) {}
+    // Once the gate is closed the sink gets nothing more. What lies here goes with the switch.
+    CDataSwitch(Sink& sink, CKivCallGate& gate) : m_sink(sink), m_gate(gate), m_event(*this) {}
     CDataSwitch(const CDataSwitch&) = delete;
     CDataSwitch& operator=(const CDataSwitch&) = delete;
     ~CDataSwitch() { Stop(); }
@@ -32,9 +33,6 @@ public:
     KivResult Create(const char* name);
     void Stop();  // on return the worker has ended and nothing lies here
     bool HasWorker() const { return m_thread != nullptr; }
-    // No more pictures. False: one is still in work after 1.2 s, or this is made in it.
-    bool Close() { return m_gate.Close(1200) == CKivCallGate::End::kIdle; }
-    bool IsWorker() const { return m_thread && m_thread->IsEqualCurrentThread(); }
 
     KivResult Deliver(IKivVideoSample* sample);
     void SetLimit(uint32_t pictures) { m_limit = pictures; }  // at most kMaxPictures
@@ -64,11 +62,11 @@ private:
     void DataSwitch_Thread_Func();
 
     Sink& m_sink;
+    CKivCallGate& m_gate;
     std::unique_ptr<KIVUTIL::ComTaskThread> m_thread;
     DataSwitch_ThreadEvent m_event;
     std::atomic<bool> m_posted{false};  // cleared under the lock
     std::atomic<bool> m_held{false};    // the sink held the pictures when the worker last looked
-    CKivCallGate m_gate;                // of the sink
     uint32_t m_ticks_held = 0;          // the timer's
     std::atomic<uint32_t> m_limit{1};
     std::atomic<uint32_t> m_dropped{0};

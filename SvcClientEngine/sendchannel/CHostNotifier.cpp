@@ -4,9 +4,9 @@
 
 namespace torva {
 
-bool CHostNotifier::SetSink(IKivVideoSourceChannelNotifySink* sink) {
+void CHostNotifier::SetSink(IKivVideoSourceChannelNotifySink* sink) {
+    m_sink.Set(sink);
     m_has_sink = sink != nullptr;
-    return m_sink.Set(sink);
 }
 
 void CHostNotifier::Tell(Kind kind, Notice notice) {

@@ -38,8 +38,8 @@ public:
         kEncodeLimit,
     };
 
-    // False: a call to the sink before is still running, as it is when this is made in it.
-    bool SetSink(IKivVideoSourceChannelNotifySink* sink);
+    void SetSink(IKivVideoSourceChannelNotifySink* sink);  // throws without memory, and changes nothing
+    void DropSink() { m_sink.Drop(); }                     // as CKivHostLink does
     bool HasSink() const { return m_has_sink; }
 
     void Tell(Kind kind, Notice notice);

@@ -46,14 +46,15 @@ void CImmersiveMask::Attach(IKivVideoSample* delivered, IKivEncoder& encoder) {
     const uint32_t enabled = m_enabled;
     encoder.SetOption(ENCODER_CONFIG_IMMERSIVE_SWITCH, &enabled);
     const bool cuts = m_enabled && m_coder && (m_source.IsCamera() || m_source.source_type == KIV_SOURCE_FILE);
-    if (!cuts && m_told) {
-        // Receivers cut by the last mask until they hear of a place without one.
-        const CodecImmersiveMask none{};
-        const CodecImmersiveRecord record{kPosition, &*m_told, &none};
+    if (!cuts) {
+        if (!m_told) return;
+        // Receivers cut by the last mask until they hear of the place alone.
+        const CodecImmersiveMask no_mask{};
+        const CodecImmersiveRecord record{kPosition, &*m_told, &no_mask};
         encoder.SetOption(ENCODER_CONFIG_SEI_RECT_INFO, &record);
         m_told.reset();
+        return;
     }
-    if (!cuts) return;
 
     m_pixels.resize(kWidth * kHeight);
     if (delivered->GetScaledMask(m_pixels.data(), kWidth, kHeight) != ZEL_S_OK) {

@@ -2,9 +2,7 @@
 
 #include <cstdio>
 
-#include "KivCatchNoMemory.h"
 #include "KivLog.h"
-#include "KivMediaUtil.h"
 #include "KivSourceTag.h"
 
 namespace torva {
@@ -21,7 +19,7 @@ CKivVideoSourceChannel::CKivVideoSourceChannel(uint32_t source_id)
       m_encoder(m_source, *this),
       m_preparation(m_source, m_notifier),
       m_mask(m_source),
-      m_switch(*this) {}
+      m_switch(*this, m_own_work) {}
 
 CKivVideoSourceChannel::~CKivVideoSourceChannel() {
     KivLog(3, "CKivVideoSourceChannel::~CKivVideoSourceChannel,begin [cid=", m_source.Identity().GetCallID());
@@ -75,20 +73,17 @@ void CKivVideoSourceChannel::Uninitialize() {
 }
 
 // The last reference can go anywhere: on the worker or the timer's thread, which the destructor waits for, and
-// under a lock of the host's that a running call to the host is waiting for.
+// under a lock of the host's or of its RTP stack that one of them is waiting for.
 void CKivVideoSourceChannel::OnLastRelease() {
     m_link->Cut();
     m_source.started = false;
-    const bool told = m_notifier.SetSink(nullptr);
-    const bool sent = m_transport.Set(nullptr);
-    const bool synchronised = m_av_sync.Set(nullptr);
-    const AKoThread* timer_thread = GetThread(0);
-    const bool own_thread = m_switch.IsWorker() || (timer_thread && timer_thread->IsEqualCurrentThread());
-    const bool idle = m_switch.Close();  // the RTP stack's own lock may be held here
-    if (told && sent && synchronised && idle && !own_thread) {
+    m_notifier.DropSink();
+    m_transport.Drop();
+    m_av_sync.Drop();
+    if (m_own_work.Close(1200) == CKivCallGate::End::kIdle) {
         delete this;
     } else {
-        KivPostInvokeEvent([this] { delete this; });
+        m_left_to_timer = true;  // the last access: the timer may be faster
     }
 }
 
@@ -108,8 +103,7 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
     if (!sample) return ZEL_E_POINTER;
     if (m_source.app_type != 0 || !m_switch.HasWorker()) {
         const KivPtr<CKivVideoSourceChannel> self(this);  // the host may give back the last reference meanwhile
-        InputMediaFrame(sample);
-        return ZEL_S_OK;
+        return Try([&] { return InputMediaFrame(sample); });
     }
     const uint32_t count = m_statistics.OnDelivered();
     if (count % 900 == 1) KivLogThis(2, "CKivVideoSourceChannel::DeliverImage capture data delivered");
@@ -122,8 +116,7 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
 }
 
 KivResult CKivVideoSourceChannel::StartSend() {
-    const HostCall call(this);
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+    return Answer([&] {
         const std::lock_guard lock(m_encoder.Lock());
         m_content.Start(m_preparation.GetLibrary());
         m_source.started = true;
@@ -144,53 +137,60 @@ KivResult CKivVideoSourceChannel::StartSend() {
 }
 
 KivResult CKivVideoSourceChannel::StopSend() {
-    const HostCall call(this);
-    {
-        const std::lock_guard lock(m_encoder.Lock());
-        m_source.started = false;
-        m_encoder.ReleaseEncoder();
-        m_time_stamps.Clear();
-        m_statistics_time_stamp = m_share_time_stamp = 0;
-    }
-    m_switch.Flush();
-    m_switch.ClearDropped();
-    m_sending_buffer.Clear();
-    m_statistics.Reset();
-    m_top_stream.Set({});
-    m_told.Use([](Told& told) {
-        told.resolution.Forget();
-        told.input_fps.Forget();
-        told.max_fps.Forget();
+    return Answer([&] {
+        {
+            const std::lock_guard lock(m_encoder.Lock());
+            m_source.started = false;
+            m_encoder.ReleaseEncoder();
+            m_time_stamps.Clear();
+            m_statistics_time_stamp = m_share_time_stamp = 0;
+        }
+        m_switch.Flush();
+        m_switch.ClearDropped();
+        m_sending_buffer.Clear();
+        m_statistics.Reset();
+        m_top_stream.Set({});
+        m_told.Use([](Told& told) {
+            told.resolution.Forget();
+            told.input_fps.Forget();
+            told.max_fps.Forget();
+        });
+        m_ai.End();
+        KivLogThis(2, "CKivVideoSourceChannel::StopSend m_bStartSend = ", m_source.started.load());
+        return ZEL_S_OK;
     });
-    m_ai.End();
-    KivLogThis(2, "CKivVideoSourceChannel::StopSend m_bStartSend = ", m_source.started.load());
-    return ZEL_S_OK;
 }
 
 KivResult CKivVideoSourceChannel::SetNotifySink(IKivVideoSourceChannelNotifySink* sink) {
     if (!sink) return ZEL_E_POINTER;
     KivLogThis(2, "CKivVideoSourceChannel::SetNotifySink,pSink=", static_cast<const void*>(sink));
-    m_notifier.SetSink(sink);
-    return ZEL_S_OK;
+    return Try([&] {
+        m_notifier.SetSink(sink);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::AttachInterface(uint32_t kind, void* object) {
-    const HostCall call(this);
-    if (kind == KIV_INTERFACE_ENCODER) {
-        const std::lock_guard lock(m_encoder.Lock());
-        m_encoder.AttachEncoder(static_cast<IKivEncoder*>(object));
-    } else if (kind == KIV_INTERFACE_ENCRYPTION) {
-        KivLogThis(2,
-                   "CKivVideoSourceChannel::SetExternalEncrypt, pEncrypt=", static_cast<const void*>(object));
-    }
-    return ZEL_S_OK;
+    return Answer([&] {
+        if (kind == KIV_INTERFACE_ENCODER) {
+            const std::lock_guard lock(m_encoder.Lock());
+            m_encoder.AttachEncoder(static_cast<IKivEncoder*>(object));
+        } else if (kind == KIV_INTERFACE_ENCRYPTION) {
+            KivLogThis(
+                2, "CKivVideoSourceChannel::SetExternalEncrypt, pEncrypt=", static_cast<const void*>(object));
+        }
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::DetachInterface(uint32_t kind, void* object) {
-    const HostCall call(this);
-    const std::lock_guard lock(m_encoder.Lock());
-    if (kind == KIV_INTERFACE_ENCODER && object && object == m_encoder.Get()) m_encoder.AttachEncoder(nullptr);
-    return ZEL_S_OK;
+    return Answer([&] {
+        const std::lock_guard lock(m_encoder.Lock());
+        if (kind == KIV_INTERFACE_ENCODER && object && object == m_encoder.Get()) {
+            m_encoder.AttachEncoder(nullptr);
+        }
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::GetInterface(uint32_t kind, void** object) {
@@ -206,10 +206,12 @@ KivResult CKivVideoSourceChannel::EnableInterface(uint32_t kind) {
 }
 
 KivResult CKivVideoSourceChannel::SetAVSyncSourceController(IKivAVSyncSourceController* controller) {
-    m_av_sync.Set(controller);
     KivLogThis(
         2, "CKivVideoSourceChannel::SetAVSyncSourceController,pSink=", static_cast<const void*>(controller));
-    return ZEL_S_OK;
+    return Try([&] {
+        m_av_sync.Set(controller);
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::SetRTPChannel(IKivRtpChannel* channel) {
@@ -225,8 +227,11 @@ KivResult CKivVideoSourceChannel::SetRTPChannel(IKivRtpChannel* channel) {
 KivResult CKivVideoSourceChannel::InitZelConfig(uint32_t call_id, uint32_t session_type, uint32_t direction) {
     KivLogThis(2, "torva::CKivVideoSourceChannel::InitZelConfig, callId=", call_id,
                ", sessionType=", session_type, ", dir=", direction, " [cid=", m_source.Identity().GetCallID());
-    if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0) return ZEL_E_FAIL;
-    return m_controller ? m_controller->InitZelConfig(call_id, session_type, direction) : ZEL_S_OK;
+    return Try([&] {
+        if (m_store.InitZelConfig(call_id, static_cast<zel::ZelSessionType>(session_type)) != 0)
+            return ZEL_E_FAIL;
+        return m_controller ? m_controller->InitZelConfig(call_id, session_type, direction) : ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {

@@ -28,6 +28,7 @@
 #include "IKivVideoProvider.h"
 #include "IKivVideoSourceChannel.h"
 #include "IKivVideoTransport.h"
+#include "KivCatchNoMemory.h"
 #include "KivSourceChannelConfig.h"
 #include "KoTime.h"
 #include "KoTimer.h"
@@ -116,20 +117,21 @@ public:
     KivResult QueryMetrics(uint32_t kind, char* buffer, uint32_t size) override;
 
 private:
-    // A host's call that may change something. The channel lives until its end, and there the host is told.
-    class HostCall {
-    public:
-        explicit HostCall(CKivVideoSourceChannel* channel) : m_channel(channel) {}
-        ~HostCall() {
-            // In a call of the worker's the worker does it.
-            if (!m_channel->m_encoder.Lock().IsMine()) m_channel->m_notifier.HandOut();
-        }
-        HostCall(const HostCall&) = delete;
-        HostCall& operator=(const HostCall&) = delete;
-
-    private:
-        const KivPtr<CKivVideoSourceChannel> m_channel;
-    };
+    // Whoever calls is told when memory runs out; threads of the channel's own go on without what they were at.
+    template <class Function>
+    static KivResult Try(Function function) {
+        return KivCatchNoMemory<KivResult>(ZEL_E_OUTOFMEMORY, function);
+    }
+    // A host's call that may change something. The channel lives until its end, and there the host is told what
+    // came of it.
+    template <class Function>
+    KivResult Answer(Function function) {
+        const KivPtr<CKivVideoSourceChannel> alive(this);
+        const KivResult result = Try(function);
+        // In a call of the worker's the worker does it.
+        if (!m_encoder.Lock().IsMine()) m_notifier.HandOut();
+        return result;
+    }
 
     struct Params;
     void SetIdentity(const zel::ZELIdentity& identity);
@@ -157,8 +159,10 @@ private:
     // A picture's way (CKivVideoSourceChannelFrame.cpp). The worker's, from EncodePicture on with the encoder
     // lock held.
     bool HoldsPictures() override;
-    void OnPicture(IKivVideoSample* sample) override { InputMediaFrame(sample); }
-    void InputMediaFrame(IKivVideoSample* sample);
+    void OnPicture(IKivVideoSample* sample) override {
+        Try([&] { return InputMediaFrame(sample); });
+    }
+    KivResult InputMediaFrame(IKivVideoSample* sample);
     void EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp);
     void CarryOutRequests();
     void AskForKeyFrames(CEncoderRequests::Streams streams);
@@ -195,6 +199,7 @@ private:
 
     // Every 30 ms on the utility library's thread (CKivVideoSourceChannelTimer.cpp). Takes leaf locks only.
     void OnTimer(CKoTimerWrapperID* timer) override;
+    KivResult Tick();
     void TellShareDpcStatus();
     void CheckHwEncoderStatus();
     void CheckMinute();
@@ -272,7 +277,9 @@ private:
     uint64_t m_downscaled_since = 0;
     bool m_had_streams = false;  // when the present second began
 
-    CDataSwitch m_switch;  // last: its worker uses all of the above
+    CKivCallGate m_own_work;                   // of the worker and the timer, who hold no reference
+    std::atomic<bool> m_left_to_timer{false};  // who deletes the channel once nobody is at work any more
+    CDataSwitch m_switch;                      // last: its worker uses all of the above
     bool m_initialized = false;
 };
 

@@ -10,6 +10,11 @@ namespace torva {
 void CKivVideoSourceChannel::SetSourceType(int32_t type) {
     const std::lock_guard lock(m_encoder.Lock());
     const int32_t before = m_source.source_type;
+    if (type != before) {
+        m_time_stamps.BeginSource();
+        m_sending_buffer.BeginSource();
+        m_source.source_type = type;  // the controller's reports go by it
+    }
     if (m_source.app_type == 0 && !m_controller) {
         m_controller = KivAdopt(CreateEncodeController(KIV_ENCODE_CONTROLLER_SIMULCAST));
         KivLogThis(2, "CKivVideoSourceChannel::SetSourceType, newSourceType = ", type,
@@ -21,15 +26,6 @@ void CKivVideoSourceChannel::SetSourceType(int32_t type) {
     if (type != before) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(type),
                    "CKivVideoSourceChannel::SetSourceType newSourceType = ", type, " preSourceType = ", before);
-        m_source.source_type = type;
-        m_time_stamps.BeginSource();
-        if (type == KIV_SOURCE_SHARE) {
-            m_sending_buffer.Clear();
-            // What a camera's full buffer has lowered, nothing would raise again.
-            m_sending_buffer.ClearLevels();
-            for (int32_t i = 0; m_controller && i < kMaxEncodeStreams; ++i)
-                m_controller->SetBitrateScaleFactor(i, 0);
-        }
         const KivSourceInfo info = m_encoder.SourceInfo().Use([=](KivSourceInfo& source) {
             source.nType = type;
             return source;

@@ -18,8 +18,8 @@ bool CKivVideoSourceChannel::HoldsPictures() {
     return hold;
 }
 
-void CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
-    if (!m_source.started || m_source.suspended) return;
+KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
+    if (!m_source.started || m_source.suspended) return ZEL_S_OK;
     const bool first = m_statistics.OnInput() == 1;
     if (first) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
@@ -36,6 +36,7 @@ void CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
         if (m_encoder.Get()) EncodePicture(sample, time_stamp);
     }
     m_notifier.HandOut();
+    return ZEL_S_OK;
 }
 
 void CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp) {

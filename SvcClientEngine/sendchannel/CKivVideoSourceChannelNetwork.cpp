@@ -2,7 +2,6 @@
 #include <string>
 
 #include "CKivVideoSourceChannel.h"
-#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivSourceTag.h"
 #include "KivUplinkStat.h"
@@ -69,7 +68,7 @@ KivResult CKivVideoSourceChannel::HandleEncoderFeedback(const void* feedback) {
 
 KivResult CKivVideoSourceChannel::UpdateUpLinkStat(const KivUplinkStat* statistics, uint32_t unused) {
     if (!statistics) return ZEL_E_INVALIDARG;
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+    return Try([&] {
         if (m_source.source_type == KIV_SOURCE_SHARE && m_source.high_fidelity_share) {
             if (const std::optional<bool> high = m_sending_buffer.SwitchShare(statistics->bandwidth)) {
                 m_share_strategy = *high ? 9 : 5;
@@ -88,8 +87,10 @@ KivResult CKivVideoSourceChannel::UpdateLinksStat(const KivLinkStat* statistics)
     if (!statistics || !statistics->vids) return ZEL_E_INVALIDARG;
     if (!m_controller) return ZEL_S_OK;
     const uint64_t bandwidth = std::min<uint64_t>(uint64_t{statistics->byte_rate} * 8, UINT32_MAX);
-    return m_controller->UpdateLinksStat(statistics->stream_index, statistics->vid_count, statistics->vids,
-                                         static_cast<uint32_t>(bandwidth));
+    return Try([&] {
+        return m_controller->UpdateLinksStat(statistics->stream_index, statistics->vid_count, statistics->vids,
+                                             static_cast<uint32_t>(bandwidth));
+    });
 }
 
 KivResult CKivVideoSourceChannel::Reserved24(uint32_t value1, uint32_t value2) {
@@ -114,26 +115,31 @@ KivResult CKivVideoSourceChannel::UpdateSendingBufferStatus(uint32_t used, uint3
     }
     const std::optional<uint32_t> factor = m_sending_buffer.UpdateStream(used, capacity, stream_index);
     if (stream_index >= kMaxEncodeStreams) return ZEL_S_OK;
-    if (factor && m_controller)
-        m_controller->SetBitrateScaleFactor(static_cast<int32_t>(stream_index), *factor);
-    m_statistics.Tell([&](VideoStatInfo& entity) {
-        entity.SetSendingBuffer(m_sending_buffer.GetRatios().data(), stream_index);
+    return Try([&] {
+        if (factor && m_controller)
+            m_controller->SetBitrateScaleFactor(static_cast<int32_t>(stream_index), *factor);
+        m_statistics.Tell([&](VideoStatInfo& entity) {
+            entity.SetSendingBuffer(m_sending_buffer.GetRatios().data(), stream_index);
+        });
+        return ZEL_S_OK;
     });
-    return ZEL_S_OK;
 }
 
 KivResult CKivVideoSourceChannel::SetCaptureCameraCapability(int32_t count,
                                                              const KivCameraCapability* capabilities) {
-    const HostCall call(this);
-    return m_controller ? m_controller->SetCaptureCameraCapability(count, capabilities) : ZEL_S_OK;
+    return Answer([&] {
+        return m_controller ? m_controller->SetCaptureCameraCapability(count, capabilities) : ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::GetCaptureCapability(int32_t count, const KivCameraCapability* capabilities,
                                                        KivCameraCapability* chosen) {
     if (!m_controller) return ZEL_S_OK;
-    const KivResult result = m_controller->GetCaptureCapability(count, capabilities, chosen);
-    if (result == ZEL_S_OK && chosen) UpdateDenoiseType(*chosen);
-    return result;
+    return Try([&] {
+        const KivResult result = m_controller->GetCaptureCapability(count, capabilities, chosen);
+        if (result == ZEL_S_OK && chosen) UpdateDenoiseType(*chosen);
+        return result;
+    });
 }
 
 KivResult CKivVideoSourceChannel::OnEncodeParamModified() {

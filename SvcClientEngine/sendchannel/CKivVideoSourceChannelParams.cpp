@@ -2,7 +2,6 @@
 
 #include "CKivIntelHWBase.h"
 #include "CKivVideoSourceChannel.h"
-#include "KivCatchNoMemory.h"
 #include "KivChannelParam.h"
 #include "KivContentDetectionResult.h"
 #include "KivEncodeRule.h"
@@ -53,6 +52,33 @@ constexpr KivParamShape TakesAtLeast(KivResult no_record) {
     KivParamShape shape = KivTakes<Record>(KivParamRecord::kAtLeastOrUnknown);
     shape.no_record = no_record;
     return shape;
+}
+
+// H.264 stands in for an encoder that there isn't, and the record says so.
+KivEncodeParam MakeRecord(const KivSourceChannelConfig& config, bool makes_av1) {
+    KivEncodeParam param{};
+    param.reserved0 = config.kind;
+    param.mode_num = param.stream_count = static_cast<int32_t>(config.output_num);
+    for (uint32_t i = 0; i < config.output_num; ++i) {
+        const KivSourceOutput& output = config.outputs[i];
+        param.mode_idx[i] = param.stream_index[i] = static_cast<int32_t>(i);
+        param.encode_width[i] = output.width;
+        param.encode_height[i] = output.height;
+        param.encode_frame_rate[i] = output.frame_rate;
+        const auto bitrate = static_cast<int32_t>(output.bitrate);
+        param.max_target_bitrate[i] = param.layer_qp[i] = param.max_bitrate[i] = bitrate;
+        param.min_qp[i] = static_cast<int32_t>(output.min_qp);
+        param.max_qp[i] = static_cast<int32_t>(output.max_qp);
+        param.uProfileLevelIdc[i] = output.profile << 16 | output.level;
+        // Mode 1 would take the bit rate for a fixed quantiser.
+        param.rc_mode = output.rc_mode == 1 ? 2 : static_cast<int32_t>(output.rc_mode);
+        param.enable_periodic_intra = output.key_frame_interval != 0;
+        param.idr_interval = output.key_frame_interval;
+        param.codec_array[i] =
+            output.codec_type == KIV_CODEC_AV1 && !makes_av1 ? KIV_CODEC_H264 : output.codec_type;
+    }
+    param.denoise_mode = -1;
+    return param;
 }
 
 }  // namespace
@@ -488,8 +514,7 @@ constexpr KivParam<CKivVideoSourceChannel::Params> CKivVideoSourceChannel::Param
 #undef KIV_ROW
 
 KivResult CKivVideoSourceChannel::SetParams(uint32_t id, const uint32_t* value, void* record, uint32_t length) {
-    const HostCall call(this);
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+    return Answer([&] {
         constexpr const char* kCall = "CKivVideoSourceChannel::SetParams";
         Params params{*this};
         KivResult result = ZEL_S_OK;
@@ -497,6 +522,8 @@ KivResult CKivVideoSourceChannel::SetParams(uint32_t id, const uint32_t* value, 
             !KivRunParam(Params::kController, kCall, params, id, value, record, length, &result)) {
             KivRunParam(Params::kSet, kCall, params, id, value, record, length, &result);
         }
+        // What kept the encoder from being made may be over.
+        if (m_source.started && !m_encoder.Exists()) m_content_changed = true;
         return result;
     });
 }
@@ -514,7 +541,6 @@ KivResult CKivVideoSourceChannel::GetParams(uint32_t id, uint32_t* value, void* 
 }
 
 KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config) {
-    const HostCall call(this);
     if (!config) return ZEL_E_POINTER;
     KivLogThis(2, "CKivVideoSourceChannel::SetConfigParams, pParam->output_num = ", config->output_num);
     if (config->output_num == 0 || config->output_num > kMaxSourceOutputs) return ZEL_E_INVALIDARG;
@@ -523,37 +549,12 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
     m_config.Set(*config);
     m_source.config_kind = config->kind;
     m_source.output_kind = config->outputs[0].kind;
-
-    if (config->kind != kKivRelayedUnit) {
-        // H.264 stands in for an encoder that there isn't, and the record says so.
-        const bool makes_av1 = MakesAV1();
-        KivEncodeParam param{};
-        param.reserved0 = config->kind;
-        param.mode_num = param.stream_count = static_cast<int32_t>(config->output_num);
-        for (uint32_t i = 0; i < config->output_num; ++i) {
-            const KivSourceOutput& output = config->outputs[i];
-            param.mode_idx[i] = param.stream_index[i] = static_cast<int32_t>(i);
-            param.encode_width[i] = output.width;
-            param.encode_height[i] = output.height;
-            param.encode_frame_rate[i] = output.frame_rate;
-            const auto bitrate = static_cast<int32_t>(output.bitrate);
-            param.max_target_bitrate[i] = param.layer_qp[i] = param.max_bitrate[i] = bitrate;
-            param.min_qp[i] = static_cast<int32_t>(output.min_qp);
-            param.max_qp[i] = static_cast<int32_t>(output.max_qp);
-            param.uProfileLevelIdc[i] = output.profile << 16 | output.level;
-            // Mode 1 takes a fixed quantiser, of which this record knows none. Its bit rate counts.
-            param.rc_mode = output.rc_mode == 1 ? 2 : static_cast<int32_t>(output.rc_mode);
-            param.enable_periodic_intra = output.key_frame_interval != 0;
-            param.idr_interval = output.key_frame_interval;
-            param.codec_array[i] =
-                output.codec_type == KIV_CODEC_AV1 && !makes_av1 ? KIV_CODEC_H264 : output.codec_type;
-        }
-        param.denoise_mode = -1;
-        SetEncodeParam(param);
-    }
-    const std::lock_guard lock(m_encoder.Lock());
-    m_encoder.BuildDataFlow();
-    return ZEL_S_OK;
+    return Answer([&] {
+        if (config->kind != kKivRelayedUnit) SetEncodeParam(MakeRecord(*config, MakesAV1()));
+        const std::lock_guard lock(m_encoder.Lock());
+        m_encoder.BuildDataFlow();
+        return ZEL_S_OK;
+    });
 }
 
 KivResult CKivVideoSourceChannel::GetConfigParams(KivSourceChannelConfig* config) {
@@ -572,25 +573,26 @@ void CKivVideoSourceChannel::SetIdentity(const zel::ZELIdentity& identity) {
 }
 
 KivResult CKivVideoSourceChannel::InitCallID(uint32_t call_id) {
-    zel::ZELIdentity identity = m_source.Identity();
-    identity.SetCallID(call_id);
-    SetIdentity(identity);
-    m_store.SetCallId(call_id);
-    const auto read = [&](zelStore::ZelFeatureToggleID id, auto take) {
-        if (m_store.HaveFeatureToggle(id)) take(static_cast<bool>(m_store.GetFeatureToggle(id)));
-    };
-    read(zelStore::EnableAutoDetectionInitialContentTypeVideo,
-         [&](bool motion) { m_content.BeginWithMotion(motion); });
-    read(zelStore::EnableAIContentRoIDetect, [&](bool on) { m_ai.EnableRegions(on); });
-    read(zelStore::DisableQStar, [&](bool disable) {
-        const std::lock_guard lock(m_encoder.Lock());
-        m_encoder.Kept().disable_qstar = disable;
-        m_encoder.SetOption(ENCODER_CONFIG_DISABLE_QSTAR, &m_encoder.Kept().disable_qstar);
+    return Try([&] {
+        zel::ZELIdentity identity = m_source.Identity();
+        identity.SetCallID(call_id);
+        SetIdentity(identity);
+        m_store.SetCallId(call_id);
+        const auto read = [&](zelStore::ZelFeatureToggleID id, auto take) {
+            if (m_store.HaveFeatureToggle(id)) take(static_cast<bool>(m_store.GetFeatureToggle(id)));
+        };
+        read(zelStore::EnableAutoDetectionInitialContentTypeVideo,
+             [&](bool motion) { m_content.BeginWithMotion(motion); });
+        read(zelStore::EnableAIContentRoIDetect, [&](bool on) { m_ai.EnableRegions(on); });
+        read(zelStore::DisableQStar, [&](bool disable) {
+            const std::lock_guard lock(m_encoder.Lock());
+            m_encoder.Kept().disable_qstar = disable;
+            m_encoder.SetOption(ENCODER_CONFIG_DISABLE_QSTAR, &m_encoder.Kept().disable_qstar);
+        });
+        KivLog(2, "torva::CKivVideoSourceChannel::InitCallID, m_eKivVideoContentType=",
+               m_source.content_type.load(), " [cid=", call_id);
+        return ZEL_S_OK;
     });
-    KivLog(2,
-           "torva::CKivVideoSourceChannel::InitCallID, m_eKivVideoContentType=", m_source.content_type.load(),
-           " [cid=", call_id);
-    return ZEL_S_OK;
 }
 
 }  // namespace torva

@@ -7,6 +7,15 @@
 namespace torva {
 
 void CKivVideoSourceChannel::OnTimer(CKoTimerWrapperID*) {
+    if (m_left_to_timer) {
+        if (m_own_work.Close(0) == CKivCallGate::End::kIdle) delete this;
+        return;
+    }
+    const CKivCallGate::Call work(m_own_work);
+    if (work) Try([&] { return Tick(); });
+}
+
+KivResult CKivVideoSourceChannel::Tick() {
     TellShareDpcStatus();
     if (m_source.started) {
         CheckHwEncoderStatus();
@@ -19,6 +28,7 @@ void CKivVideoSourceChannel::OnTimer(CKoTimerWrapperID*) {
         }
     }
     m_notifier.HandOut();
+    return ZEL_S_OK;
 }
 
 void CKivVideoSourceChannel::TellShareDpcStatus() {

@@ -58,17 +58,18 @@ CSendingBuffer::Ratios CSendingBuffer::GetRatios() {
     return m_ratios;
 }
 
-void CSendingBuffer::ClearLevels() {
-    const std::lock_guard lock(m_mutex);
-    m_streams = {};
-}
-
 void CSendingBuffer::Clear() {
     const std::lock_guard lock(m_mutex);
     m_congested = false;
     m_used = 0;
     m_full_since = 0;
     m_longest_full = 0;
+}
+
+void CSendingBuffer::BeginSource() {
+    Clear();
+    const std::lock_guard lock(m_mutex);
+    m_streams = {};
 }
 
 uint32_t CSendingBuffer::UpdateLongestFull(int32_t source_type) {

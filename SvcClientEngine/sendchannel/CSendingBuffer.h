@@ -23,8 +23,8 @@ public:
     // Other streams: the step from 0 to 7 by which the stream's bitrate is to fall, if it changes.
     std::optional<uint32_t> UpdateStream(uint32_t used, uint32_t capacity, uint32_t stream);
     Ratios GetRatios();
-    void ClearLevels();  // the bitrates are to be whole again
-    void Clear();        // sending ends, or another source begins
+    void Clear();        // sending ends
+    void BeginSource();  // at its whole bitrate
 
     // The longest time (ms) that the buffer was full within the last minute.
     uint32_t UpdateLongestFull(int32_t source_type);

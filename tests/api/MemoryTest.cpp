@@ -159,8 +159,27 @@ TEST(Memory, ChannelsAnswerWhenItIsShort) {
         engine->CreateVideoSourceChannel(1, 0, KIV_SOURCE_VIDEO, nullptr, source.Out());
     };
     const auto send = [&] { StartSending(*source, link); };
+    const auto set_up = [&] {
+        const KivCameraCapability camera{zel::ZelI420, 1280, 720, 30, 30};
+        KivCameraCapability chosen{};
+        source->InitCallID(7);
+        source->InitZelConfig(7, 1, 0);
+        source->SetCaptureCameraCapability(1, &camera);
+        source->GetCaptureCapability(1, &camera, &chosen);
+    };
+    const auto report = [&] {
+        const uint8_t vid = 1;
+        const KivLinkStat line{.stream_index = 0, .vids = &vid, .vid_count = 1, .byte_rate = 20'000};
+        source->UpdateLinksStat(&line);
+        source->UpdateSendingBufferStatus(9, 0, 10, 0);
+        source->ForceKeyFrame(true, kAllResolutions, 0, 0);
+    };
+    const auto stop_sending = [&] { EXPECT_EQ(source->StopSend(), ZEL_S_OK); };
     const auto end_sending = [&] { source.Reset(); };
+    run("set up", set_up, begin_sending);
     run("send", send, begin_sending);
+    run("report", report, [&] { begin_sending(), send(); });
+    run("stop sending", stop_sending, [&] { begin_sending(), send(); });
     run("end sending", end_sending, [&] { begin_sending(), send(); });
 
     KivPtr<IKivVideoListenChannel> listener;

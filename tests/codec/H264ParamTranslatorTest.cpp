@@ -144,6 +144,7 @@ const Case kCases[] = {
      KIV_SOURCE_VIDEO,
      [](auto& record, auto&) {
          std::fill(std::begin(record.max_bitrate), std::end(record.max_bitrate), INT32_MAX);
+         record.max_nalu_size = INT32_MAX;
      },
      "640x360 use0 30fps T3 rc3 1000000/500000000 idr0 ltr2 cabac0 threads1\n"
      "320x180@30 200000/250000000 q18-35 slices1:4 v20\n"

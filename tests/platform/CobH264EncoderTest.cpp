@@ -475,6 +475,9 @@ TEST_F(CobH264EncoderTest, CutsSlicesByNumberAndBySize) {
         EXPECT_GT(units.size(), 1u);
         for (const Bytes& unit : units) EXPECT_LE(unit.size(), 300u);
     }
+    param.layers[0].max_nalu_size = 0x7FFFFFFF;
+    encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
+    EXPECT_EQ(encode().size(), 1u);
     param.layers[0].slice_mode = CODEC_SLICE_SINGLE;
     encoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &param);
     EXPECT_EQ(encode().size(), 1u);

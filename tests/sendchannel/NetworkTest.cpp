@@ -276,15 +276,19 @@ TEST_F(MessagesTest, FullBuffersLowerTheBitrateStepByStep) {
     for (int level = 6; level >= 0; --level) EXPECT_EQ(report(10, 100, 0), level);
     EXPECT_EQ(report(0, 0, 0), -1);
 
-    // A screen is shared at its full bitrate.
-    EXPECT_EQ(report(100, 100, 0), 1);
-    KivTesting::TakeLog();
-    int32_t type = KIV_SOURCE_SHARE;
-    m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
-    EXPECT_NE(KivTesting::TakeLog().find("iDid=0, iFactor=0,"), std::string::npos);
-    type = KIV_SOURCE_VIDEO;
-    m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
-    EXPECT_EQ(report(100, 100, 0), 1);
+    // Another source begins at its whole bitrate.
+    SetViewers(*m_channel, {{7, 320, 180, 400000}});
+    const auto change_to = [&](int32_t type) {
+        m_channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
+        Take("");
+        return m_encoder->record.max_target_bitrate[0];
+    };
+    const int32_t whole = change_to(KIV_SOURCE_SHARE);
+    for (int i = 0; i < 2; ++i) {
+        change_to(KIV_SOURCE_VIDEO);
+        EXPECT_EQ(report(100, 100, 0), 1);
+        EXPECT_EQ(change_to(KIV_SOURCE_SHARE), whole);
+    }
 }
 
 TEST_F(MessagesTest, SharedPicturesWaitForTheSendingBuffer) {

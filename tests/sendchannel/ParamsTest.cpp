@@ -248,7 +248,7 @@ TEST_F(ParamsTest, EveryEncoderIsToldWhatWasSetBefore) {
     set(KIV_VIDEO_CONTENT_DETECT, 1, 0);
     set(KIV_VIDEO_TEMPORAL_LAYER_NUM, 0, 3);
     set(KIV_VIDEO_ENCODER_MULTI_THREAD, 0, uint16_t{2});
-    set(KIV_VIDEO_AV1_ENCODER_SPEED, 0, -1);
+    for (const int32_t speed : {INT32_MAX, -1}) set(KIV_VIDEO_AV1_ENCODER_SPEED, 0, speed);
     set(KIV_VIDEO_ADAPTIVE_FPS, 1, 0);
     // Nine at most; one of them can change.
     for (uint32_t id = 1; id <= 10; ++id) set(KIV_VIDEO_STRATEGY, 0, KivVideoStrategy{10 + id, 1});
@@ -364,30 +364,37 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
     }
 }
 
-// A started channel whose encoder was taken away, or couldn't be made, makes one with the next change of what
-// decides on the codec.
-TEST_F(ParamsTest, AMissingEncoderIsMadeWithTheNextChange) {
+// A started channel whose encoder was taken away, or couldn't be made, makes one with the next setting.
+TEST_F(ParamsTest, AMissingEncoderIsMadeWithTheNextSetting) {
     SendCall call;
     ASSERT_EQ(SetViewers(*call.channel, {{7, 320, 180, 300000}}), kOk);
-    KivTesting::FailNext("cobh264.dll", 126, 1000);
-    EXPECT_EQ(call.channel->StartSend(), ZEL_E_OUTOFMEMORY);
-    KivTesting::FailNext("cobh264.dll", 126, 0);
+    const uint32_t on = 1, off = 0;
+    const auto send = [&] {
+        call.Deliver(MakePicture(320, 180, 0), m_time += 33);
+        KivTesting::AdvanceTime(33000);
+        return std::exchange(call.rtp.received[7], {}).size();
+    };
+    for (const bool starts : {false, true}) {  // or sets something
+        KivTesting::FailNext("cobh264.dll", 126, 1000);
+        EXPECT_EQ(call.channel->StartSend(), ZEL_E_OUTOFMEMORY);
+        EXPECT_EQ(send(), 0u);
+        KivTesting::FailNext("cobh264.dll", 126, 0);
+        EXPECT_EQ(starts ? call.channel->StartSend()
+                         : call.channel->SetParams(KIV_ENABLE_ENCODE_BUFFER, &off, nullptr, 0),
+                  kOk);
+        EXPECT_EQ(send(), 1u);
+        call.channel->StopSend();
+    }
     ASSERT_EQ(call.channel->StartSend(), kOk);
     void* encoder = nullptr;
     ASSERT_EQ(call.channel->GetInterface(KIV_INTERFACE_ENCODER, &encoder), kOk);
     ASSERT_EQ(call.channel->DetachInterface(KIV_INTERFACE_ENCODER, encoder), kOk);
-    const auto send = [&] {
-        call.Deliver(MakePicture(320, 180, 0), m_time += 33);
-        KivTesting::AdvanceTime(33000);
-        return call.rtp.received[7].size();
-    };
     EXPECT_EQ(send(), 0u);
-    const uint32_t on = 1, off = 0;
     ASSERT_EQ(call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0), kOk);
     EXPECT_EQ(send(), 1u);
     ASSERT_EQ(call.channel->StopSend(), kOk);
     ASSERT_EQ(call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &off, nullptr, 0), kOk);
-    EXPECT_EQ(send(), 1u);
+    EXPECT_EQ(send(), 0u);
 }
 
 // A graphics adapter codes a shared screen only if it is Intel's and its runtime new enough.
@@ -713,6 +720,7 @@ TEST_F(ParamsTest, TheCodecIsAnnouncedThatIsSent) {
 }
 
 // One of the viewers doesn't take AV1, which is enough for a shared screen, but not for the camera after it.
+// That has a clock of its own, too.
 TEST_F(ParamsTest, TheViewersOfAScreenSeeTheCameraNext) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
     CodecRecorder notices;
@@ -725,11 +733,13 @@ TEST_F(ParamsTest, TheViewersOfAScreenSeeTheCameraNext) {
     for (int32_t type : {KIV_SOURCE_SHARE, KIV_SOURCE_VIDEO}) {
         call.channel->SetParams(KIV_SCREEN_SET_SOURCE_TYPE, nullptr, &type, sizeof(type));
         for (int i = 0; i < 5; ++i) {
-            call.Deliver(MakePicture(640, 360, i), m_time += 50);
+            call.Deliver(MakePicture(640, 360, i), (m_time += 50) - (type == KIV_SOURCE_VIDEO ? 500 : 0));
             KivTesting::AdvanceTime(50000);
         }
         EXPECT_EQ(notices.encoded.contains(KIV_RTP_AV1), type == KIV_SOURCE_SHARE);
-        EXPECT_EQ(call.rtp.received[7].back().codec, call.rtp.codecs[7]);
+        const std::vector<RtpStack::Received>& pictures = call.rtp.received[7];
+        EXPECT_EQ(pictures.back().codec, call.rtp.codecs[7]);
+        EXPECT_EQ(pictures.back().time_stamp - pictures.end()[-2].time_stamp, 50u);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "AllocationCount.h"
 #include "HostEncoder.h"
 #include "IKivVideoTransport.h"
 #include "SendHost.h"
@@ -203,11 +204,13 @@ public:
     std::function<void()> on_time_stamp;
 };
 
-// A host gives back its last reference inside each kind of call that it gets, or stops the channel there.
+// A host gives back its last reference inside each kind of call that it gets, stops the channel there, or takes
+// its stack away from it.
 TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
     enum Place { kNotice, kUnit, kCodec, kPreview, kTimeStamp, kTransport };
-    const auto run = [&](Place place, uint32_t app_type, bool stops) {
-        SCOPED_TRACE(testing::Message() << "place " << place << " type " << app_type << " stops " << stops);
+    enum Deed { kEnd, kStop, kDetach };
+    const auto run = [&](Place place, uint32_t app_type, Deed deed) {
+        SCOPED_TRACE(testing::Message() << "place " << place << " type " << app_type << " deed " << deed);
         SendCall call(place == kCodec ? KIV_SOURCE_SHARE : KIV_SOURCE_VIDEO, 1000, app_type);
         std::atomic<bool> begun{false};
         std::atomic<bool> ended{false};
@@ -215,11 +218,9 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
         const auto finish = [&] {
             if (begun.exchange(true)) return;
             delivered.wait(false);
-            if (stops) {
-                call.channel->StopSend();
-            } else {
-                call.channel.Reset();
-            }
+            if (deed == kStop) call.channel->StopSend();
+            if (deed == kDetach) call.channel->SetRTPChannel(nullptr);
+            if (deed == kEnd) call.channel.Reset();
             ended = true;
         };
         const KivPtr<Preview> preview(new Preview([&](IKivVideoSample*) {
@@ -231,7 +232,7 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
         call.channel->SetTransport(callee.Get());
         call.channel->SetAVSyncSourceController(callee.Get());
         if (app_type == 0) {
-            ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+            ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}, {2, 320, 180, 300000}}), ZEL_S_OK);
         } else {
             KivSourceChannelConfig config{};
             call.channel->GetConfigParams(&config);
@@ -249,54 +250,61 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
         delivered = true;
         delivered.notify_all();
         EXPECT_TRUE(Comes([&] { return ended.load(); }));
-        if (stops) call.channel.Reset();
+        if (deed == kDetach) {
+            EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
+        }
+        call.channel.Reset();
         EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
         EXPECT_FALSE(link->Lock());
     };
     for (int round = 0; round < 5; ++round) {
-        for (const bool stops : {false, true}) {
-            for (const Place place : {kCodec, kPreview, kTimeStamp}) run(place, 0, stops);
-            for (const Place place : {kPreview, kTimeStamp, kTransport}) run(place, 1, stops);
+        for (const Deed deed : {kEnd, kStop, kDetach}) {
+            for (const Place place : {kCodec, kPreview, kTimeStamp}) run(place, 0, deed);
+            for (const Place place : {kPreview, kTimeStamp, kTransport}) run(place, 1, deed);
         }
-        run(kNotice, 0, false);
-        run(kUnit, 0, false);  // with a lock that must not be held over a setting
+        run(kNotice, 0, kEnd);
+        run(kUnit, 0, kEnd);  // with a lock that must not be held over a setting
     }
 }
 
-TEST_F(ThreadsTest, TheLastReferenceMayGoUnderALockThatANoticeWaitsFor) {
-    BusyHost host;
-    std::atomic<bool> called{false};
-    host.call.notices.OnNote([&, here = std::this_thread::get_id()](const std::string&) {
-        if (std::this_thread::get_id() == here) return;
-        called = true;
-        called.notify_all();
-        const std::lock_guard guard(host.lock);
-    });
-    host.Locked([&] {
-        ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
-        called.wait(false);  // by the timer
-        host.call.channel.Reset();
-    });
-    EXPECT_TRUE(Comes([&] { return host.call.rtp.references == 0; }));
-}
-
-TEST_F(ThreadsTest, TheLastReferenceMayGoUnderTheStacksLock) {
-    SendCall call;
-    std::atomic<bool> coded{false};
-    const KivPtr<Preview> preview(new Preview([&](IKivVideoSample*) {
-        coded = true;
-        coded.notify_all();
-    }));
-    call.channel->AppendVideoDeliverer(preview.Get());
-    ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
-    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    {
-        const std::lock_guard guard(call.rtp.lock);
-        call.Deliver(MakePicture(320, 180, 1), 1000);
-        coded.wait(false);
-        call.channel.Reset();
+// A notice waits for the host's lock, a unit for that of its stack, or both, while the host holds them over its
+// last reference. That waits once, and needs no memory.
+TEST_F(ThreadsTest, TheLastReferenceMayGoUnderLocksThatAreWaitedFor) {
+    for (const auto& [notice, unit] : {std::pair(true, false), {false, true}, {true, true}}) {
+        SCOPED_TRACE(testing::Message() << "notice " << notice << " unit " << unit);
+        BusyHost host;
+        std::atomic<bool> told{!notice}, shown{!unit}, ended{false};
+        const auto mark = [](std::atomic<bool>& event) {
+            event = true;
+            event.notify_all();
+        };
+        host.call.notices.OnNote([&, here = std::this_thread::get_id()](const std::string&) {
+            EXPECT_FALSE(ended);
+            if (std::this_thread::get_id() == here) return;
+            mark(told);
+            const std::lock_guard guard(host.lock);
+        });
+        const KivPtr<Preview> preview(new Preview([&](IKivVideoSample*) { mark(shown); }));
+        host.call.channel->AppendVideoDeliverer(preview.Get());
+        ASSERT_EQ(SetViewers(*host.call.channel, {{1, 320, 180, 300000}}), ZEL_S_OK);
+        {
+            std::unique_lock own(host.lock, std::defer_lock);
+            std::unique_lock stack(host.call.rtp.lock, std::defer_lock);
+            if (notice) own.lock();
+            if (unit) stack.lock();
+            ASSERT_EQ(host.call.channel->StartSend(), ZEL_S_OK);
+            if (unit) host.call.Deliver(MakePicture(320, 180, 1), 1000);
+            told.wait(false);
+            shown.wait(false);
+            const auto start = std::chrono::steady_clock::now();
+            const uint64_t allocations = GetAllocationCount();
+            host.call.channel.Reset();
+            ended = true;
+            EXPECT_LE(GetAllocationCount(), allocations + 1);  // the clock's list of those who wait
+            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2300));
+        }
+        EXPECT_TRUE(Comes([&] { return host.call.rtp.references == 0; }));
     }
-    EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
 }
 
 // A host may keep the channel's encoder, and have put another one in its place.

@@ -12,6 +12,7 @@ namespace {
 constexpr double kSvsHeadroom = 1.4;  // of the maximum over the target
 // Hosts make records too: the sums over all layers, with their headroom, must fit the codec's 32 bits.
 constexpr int32_t kMaxBitrate = 250'000'000;
+constexpr uint32_t kAnySize = 0x7FFFFFFF;  // or more: some say so that units need no limit
 
 // The lowest frame rate that the codec may suggest, by picture size.
 int32_t MinFrameRate(int32_t width, int32_t height) {
@@ -68,6 +69,7 @@ void CKivH264ParamTranslator::Reset(const KivEncodeParam& record) {
 void CKivH264ParamTranslator::SetRecord(const KivEncodeParam& record) {
     m_Record = record;
     m_Record.stream_count = std::clamp(record.stream_count, record.mode_num, kMaxEncodeStreams);
+    if (record.max_nalu_size >= kAnySize) m_Record.max_nalu_size = 0;
     for (int32_t i = 0; i < kMaxEncodeStreams; ++i) {
         m_Record.max_target_bitrate[i] = std::clamp(record.max_target_bitrate[i], 0, kMaxBitrate);
         m_Record.max_bitrate[i] = std::clamp(record.max_bitrate[i], 0, kMaxBitrate);

@@ -76,6 +76,7 @@ KivResult CKivH264SvcEncoder::Uninit() {
     m_bSharing = false;
     m_pPictureFitter.reset();
     m_PendingROI.waiting = false;
+    m_PendingRect.kind = 0;
     ResetSinks();
     m_bInitialized = false;
     m_Options.downsampling = false;

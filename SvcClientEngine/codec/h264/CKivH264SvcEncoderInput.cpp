@@ -172,10 +172,10 @@ void CKivH264SvcEncoder::ApplyPendingROI() {
 }
 
 void CKivH264SvcEncoder::ApplyPendingRect() {
-    if (m_PendingRect.kind == 0) return;
-    const CodecImmersiveRecord record{m_PendingRect.kind, &m_PendingRect.position, &m_PendingRect.mask};
+    const uint32_t kind = std::exchange(m_PendingRect.kind, 0);
+    if (kind == 0) return;
+    const CodecImmersiveRecord record{kind, &m_PendingRect.position, &m_PendingRect.mask};
     m_pEncoder->SetParam(ENCODER_OPTION_IMMERSIVE_RECORD, &record);
-    m_PendingRect.kind = 0;
 }
 
 void CKivH264SvcEncoder::ApplySampleROI(IKivVideoSample* sample, uint32_t width, uint32_t height) {

@@ -146,19 +146,21 @@ KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value
     return result == 0 ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
+// Waits for the next picture: the first one makes the codec.
 void CKivH264SvcEncoder::SetRectInfo(const CodecImmersiveRecord& value) {
-    if (value.mask && value.mask->length > 0 && !value.mask->data) return;
-    m_PendingRect.kind = value.kind;
-    m_PendingRect.position = {};
-    m_PendingRect.mask = {};
+    if (value.mask && !value.mask->data && value.mask->length != 0) return;
+    auto& [kind, position, mask, mask_data] = m_PendingRect;
+    kind = value.kind;
+    position = {};
+    mask = {};
     if (!value.position || !value.mask) return;
-    m_PendingRect.position = *value.position;
-    m_PendingRect.mask.type = value.mask->type;
-    m_PendingRect.mask.length = value.mask->length;
-    m_PendingRect.mask.width = value.mask->width;
-    m_PendingRect.mask.height = value.mask->height;
-    m_PendingRect.mask_data.assign(value.mask->data, value.mask->data + value.mask->length);
-    m_PendingRect.mask.data = m_PendingRect.mask_data.data();
+    mask_data.assign(value.mask->data, value.mask->data + value.mask->length);
+    position = *value.position;
+    mask.type = value.mask->type;
+    mask.data = mask_data.data();
+    mask.length = value.mask->length;
+    mask.width = value.mask->width;
+    mask.height = value.mask->height;
 }
 
 void CKivH264SvcEncoder::SetRegions(const CodecROIRecord& value) {
