@@ -31,8 +31,9 @@ public:
     virtual KivResult Init(uint8_t unused) = 0;
     virtual KivResult SetFenwaFilterSink(IKivFenwaFilterSink* sink) = 0;
     // What stands behind the person: a picture, an encoded one, or the UTF-8 path of an animation or a film,
-    // for which `extra` is a KivDecoderStrategy. A size that is missing is written into the format. Without
-    // data the camera's own picture is blurred.
+    // for which `extra` is a KivDecoderStrategy. A size that is missing is written into the format. With a format
+    // of I420 and no data the camera's own picture is blurred. The person is seen once
+    // KIV_PORTRAIT_OPTION_EFFECTS names a model: until then there is nothing but the background.
     virtual KivResult SetBgImg(KivVideoFormatEx* format, const void* data, uint32_t size, uint32_t extra) = 0;
     virtual KivResult SetBlurSigma(float image_sigma, float edge_sigma) = 0;
     virtual KivResult Reserved7() = 0;

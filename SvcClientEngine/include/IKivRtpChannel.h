@@ -8,8 +8,8 @@ namespace qrtp {
 // Takes what an RTP stack receives for one stream: a receive channel.
 class IMediaDataRecvSink {
 public:
-    // One call at a time. The stack hands units over in the order of their sequence numbers; late ones it gives
-    // up.
+    // One call at a time. The stack hands units over in the order of their sequence numbers, each once; late
+    // ones it gives up.
     virtual KivResult OnRecvMediaData(const torva::KivEncodedUnit* unit, const uint16_t* sequence_number) = 0;
     virtual ~IMediaDataRecvSink() = default;
     virtual KivResult Reserved2() { return ZEL_E_NOTIMPL; }

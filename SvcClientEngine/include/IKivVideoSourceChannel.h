@@ -62,7 +62,8 @@ public:
 // One outgoing video stream: takes pictures from any thread, encodes them on a thread of its own and hands the
 // units to the host's RTP stack.
 //
-// A host may hold a lock of its own while it calls, and take it in its notify sink. What its RTP stack and the
+// A host may hold a lock of its own while it calls, and take it in its notify sink. Notices also come on the
+// thread that calls, so such a lock is a recursive one. What its RTP stack and the
 // consumers of the preview take while they get units and pictures must not be held over SetParams and the other
 // calls that set something. The calls marked "network" wait for no picture: an RTP stack may make them under
 // its own lock. The last reference may go under any lock: it waits for 1.2 seconds at most.

@@ -5,7 +5,8 @@
 namespace torva {
 
 // What hosts set and ask by SetParams and GetParams of the media channels: a 32-bit value, a record, or both. A
-// flag is a value, and any but 0 means on. "Get": can only be asked for.
+// flag is a value, and any but 0 means on. "Get": can only be asked for. "Encoder": kept for each encoder to come;
+// while there is none, as before StartSend, the answer is ZEL_E_FAIL all the same.
 enum KivChannelParam : uint32_t {
     // Send and receive channels
     KIV_P2P_PARAM = 0,      // flag: a call of two
@@ -17,25 +18,25 @@ enum KivChannelParam : uint32_t {
     // Record: KivSourceInfo. Hosts tell a new size before its first picture.
     KIV_SOURCE_INFO = 7,
     KIV_EXTERNAL_CODEC_TYPE = 15,           // KivRtpCodec of the stack; with AV1 nothing is dumped
-    KIV_ENTROPY_MODE = 16,                  // flag
+    KIV_ENTROPY_MODE = 16,                  // encoder; flag
     KIV_MAX_PAYLOAD_SIZE = 19,              // bytes
     KIV_MAX_ENCODER_CAPABILITY = 20,        // record: KivVideoEncCapability
     KIV_VIDEO_CONTENT_DETECT_RESULT = 21,   // get, record
     KIV_SUBSCRIBE_MULTI_STREAM = 22,        // record: KivSubscribedStreams, which learns what was accepted
     KIV_VIDEO_ENCODE_PARAM = 23,            // get, record: KivEncodeParam
-    KIV_VIDEO_ENCODE_SIMULCAST_AVC = 27,    // 0 (!): H.264 codes streams, else layers of one
+    KIV_VIDEO_ENCODE_SIMULCAST_AVC = 27,    // encoder; 0 (!): H.264 codes streams, else layers of one
     KIV_SOURCE_LANDSCAPE_FOR_LEGACY = 29,   // record: uint8_t
     KIV_HARDWARE_ACCELERATOR = 30,          // flag; tells whether a hardware encoder is at work
     KIV_ROTATION_IN_TIMESTAMP = 31,         // flag: the two low bits of time stamps are quarter turns
     KIV_DISABLE_90P = 32,                   // flag
-    KIV_SCREEN_CONTENT_STRATEGY = 33,       // as ENCODER_CONFIG_AS_STRATEGY
+    KIV_SCREEN_CONTENT_STRATEGY = 33,       // encoder; as ENCODER_CONFIG_AS_STRATEGY
     KIV_ENABLE_1080P = 34,                  // flag
     KIV_SUSPEND_INPUT = 35,                 // flag: drop all pictures
     KIV_VIDEO_CONTENT_DETECT = 36,          // flag: find out whether a shared screen shows text or a film
     KIV_VIDEO_DYNAMIC_PERF = 37,            // 0 to 7: what the machine can do now
-    KIV_VIDEO_TEMPORAL_LAYER_NUM = 38,      // record: uint32_t
-    KIV_VIDEO_ENCODER_MULTI_THREAD = 39,    // record: uint16_t threads
-    KIV_VIDEO_AV1_ENCODER_SPEED = 40,       // record: int32_t; -1: the encoder chooses
+    KIV_VIDEO_TEMPORAL_LAYER_NUM = 38,      // encoder; record: uint32_t
+    KIV_VIDEO_ENCODER_MULTI_THREAD = 39,    // encoder; record: uint16_t threads
+    KIV_VIDEO_AV1_ENCODER_SPEED = 40,       // encoder; record: int32_t; -1: the encoder chooses
     KIV_VIDEO_DPC_ENCODER_CAPABILITY = 41,  // record: KivVideoEncCapability, what the machine can encode
     KIV_VIDEO_STRATEGY = 48,                // record: KivVideoStrategy
     KIV_VIDEO_ADAPTIVE_FPS = 50,            // flag

@@ -31,12 +31,12 @@ extern "C" {
 // ZEL_E_PLATFORM: this machine can't. After a crash in DirectShow it is 2 whatever is set.
 KivResult TorvaKivSetVideoFramework(uint32_t framework);
 void TorvaKivVideoCapFramework(torva::KivVideoCapFrameworkInfo* info);
-KivResult TorvaKivSetEnableVirtualCamera(bool enable);
+KivResult TorvaKivSetEnableVirtualCamera(bool enable);  // kept; without effect here
 
 // Streams written to files for diagnosis, and where to.
 KivResult TorvaKivSetDataDumpFlag(uint32_t mask);
 KivResult TorvaKivSetDataDumpPath(const char* folder, uint32_t length);
-KivResult TorvaKivSetClientLogPath(const char* folder, uint32_t length);
+KivResult TorvaKivSetClientLogPath(const char* folder, uint32_t length);  // kept; without effect here
 
 // Folders of the effects SDK and of the neural-network runtime.
 KivResult TorvaKivSetFenwaLibPath(const char* folder, uint32_t length);

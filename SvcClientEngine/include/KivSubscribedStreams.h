@@ -10,6 +10,9 @@ constexpr uint32_t kMaxCapabilityVids = 8;
 
 // What one receiver, or several alike, can take of a stream. Hosts hold the same record. Sizes are in
 // macroblocks of 16 x 16 pixels for H.264 and in pixels for AV1.
+//
+// A camera refuses an entry without H.264 limits, also for a receiver who takes AV1. It counts as one who does
+// when maxPicSize is set and uMaxFS is above 60.
 struct KivVideoEncCapability {
     uint32_t uProfileLevelID;  // profile << 16 | constraint flags << 8 | level; 0: no H.264 limits
     uint32_t uMaxMBPS;         // macroblocks per second; 0: the level's
@@ -21,7 +24,7 @@ struct KivVideoEncCapability {
     uint8_t aVids[kMaxCapabilityVids];
     uint32_t uNumVids;
     uint8_t reserved40;
-    uint8_t bAccepted;    // answer: the controller took this entry
+    uint8_t bAccepted;    // answer: this entry was taken
     uint32_t uMaxWidth;   // 0: no limit
     uint32_t uMaxHeight;  // 0: no limit
     uint8_t uMaxNumRef;

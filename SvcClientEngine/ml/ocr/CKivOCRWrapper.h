@@ -19,7 +19,7 @@ public:
     ~CKivOCRWrapper();
 
     KivResult Init();  // ZEL_E_FAIL: there is no SDK
-    // The regions of text, valid until the next call; none after a failure. A full page takes a second or two.
+    // The regions of text, valid until the next call; none after a failure. A page takes 2 to 17 s.
     std::span<const tamsi::ResultItem> Process(IKivVideoSample* sample, uint32_t request);
 
 private:
