@@ -20,12 +20,18 @@ constexpr int kPictures = 60;
 constexpr int kDistance = 3000;  // of two pictures, 90000 a second
 constexpr int kBitrate = 1500;   // kbit/s
 
-// A page that somebody types, or a film on the screen.
-const std::vector<Picture>& GetPictures(bool film) {
+enum Content {
+    kTypedPage,
+    kSharedFilm,
+    kCamera,
+};
+
+const std::vector<Picture>& GetPictures(int64_t content) {
     static std::vector<Picture> made[2];
-    std::vector<Picture>& pictures = made[film];
+    std::vector<Picture>& pictures = made[content != kTypedPage];
     for (int i = static_cast<int>(pictures.size()); i < kPictures; ++i) {
-        pictures.push_back(film ? MakePicture(kWidth, kHeight, i) : MakeTextPage(kWidth, kHeight, 2000 + i));
+        pictures.push_back(content == kTypedPage ? MakeTextPage(kWidth, kHeight, 2000 + i)
+                                                 : MakePicture(kWidth, kHeight, i));
     }
     return pictures;
 }
@@ -36,12 +42,18 @@ void Measure(benchmark::State& state, const std::function<void()>& encode) {
     for (auto _ : state) encode();
 }
 
+template <Content last>
+void ForEachContent(benchmark::internal::Benchmark* row) {
+    row->ArgName("content")->DenseRange(kTypedPage, last);
+    row->Unit(benchmark::kMillisecond)->Iterations(300)->MeasureProcessCPUTime()->UseRealTime();
+}
+
 void EncodeWithEngine(benchmark::State& state) {
     EncoderOwner owner;
     owner.on_output = [&](const KivEncodedOutput&) { owner.streams.clear(); };
     const auto encoder =
         MakeEncoder(MakeRecord({{kWidth, kHeight, kBitrate * 1000, 60}}, KIV_CODEC_AV1), owner);
-    SetSource(*encoder, KIV_SOURCE_SHARE);
+    SetSource(*encoder, state.range(0) == kCamera ? KIV_SOURCE_VIDEO : KIV_SOURCE_SHARE);
     const auto allocator = MakeAllocator();
     std::vector<KivPtr<IKivVideoSample>> samples;
     for (const Picture& picture : GetPictures(state.range(0))) {
@@ -57,19 +69,15 @@ void EncodeWithEngine(benchmark::State& state) {
         encoder->EncodeFrame(&sample);
     });
 }
-BENCHMARK(EncodeWithEngine)
-    ->ArgName("film")
-    ->Arg(0)
-    ->Arg(1)
-    ->Unit(benchmark::kMillisecond)
-    ->Iterations(300)
-    ->UseRealTime();
+BENCHMARK(EncodeWithEngine)->Apply(ForEachContent<kCamera>);
 
 void EncodeWithLibrary(benchmark::State& state) {
     const QorencLibrary library;
     QorencEncoder encoder(library);
-    encoder.params.num_tl = 1;
-    encoder.params.content_setting = 1;
+    if (state.range(0) != kCamera) {
+        encoder.params.num_tl = 1;
+        encoder.params.content_setting = 1;
+    }
     encoder.SetBitrate(kBitrate * 1000);
     const std::vector<Picture>& pictures = GetPictures(state.range(0));
     int time = 0;
@@ -78,13 +86,7 @@ void EncodeWithLibrary(benchmark::State& state) {
         ++time;
     });
 }
-BENCHMARK(EncodeWithLibrary)
-    ->ArgName("film")
-    ->Arg(0)
-    ->Arg(1)
-    ->Unit(benchmark::kMillisecond)
-    ->Iterations(300)
-    ->UseRealTime();
+BENCHMARK(EncodeWithLibrary)->Apply(ForEachContent<kCamera>);
 
 void EncodeWithBareLibaom(benchmark::State& state) {
     aom_codec_enc_cfg_t config;
@@ -105,13 +107,15 @@ void EncodeWithBareLibaom(benchmark::State& state) {
     config.rc_dropframe_thresh = 0;
     aom_codec_ctx_t codec;
     aom_codec_enc_init(&codec, aom_codec_av1_cx(), &config, 0);
-    aom_codec_control(&codec, AOME_SET_CPUUSED, 9);
+    aom_codec_control(&codec, AOME_SET_CPUUSED, 8);
     aom_codec_control(&codec, AV1E_SET_TUNE_CONTENT, AOM_CONTENT_SCREEN);
     aom_codec_control(&codec, AV1E_SET_AQ_MODE, 3);
     aom_codec_control(&codec, AV1E_SET_CDF_UPDATE_MODE, 1);
     aom_codec_control(&codec, AV1E_SET_ENABLE_ORDER_HINT, 0);
     aom_codec_control(&codec, AV1E_SET_ROW_MT, 1);
-    aom_codec_control(&codec, AV1E_SET_TILE_COLUMNS, 1);
+    for (const int costs :
+         {AV1E_SET_COEFF_COST_UPD_FREQ, AV1E_SET_MODE_COST_UPD_FREQ, AV1E_SET_MV_COST_UPD_FREQ})
+        aom_codec_control(&codec, costs, 3);
     const std::vector<Picture>& pictures = GetPictures(state.range(0));
     int time = 0;
     Measure(state, [&] {
@@ -124,13 +128,7 @@ void EncodeWithBareLibaom(benchmark::State& state) {
     });
     aom_codec_destroy(&codec);
 }
-BENCHMARK(EncodeWithBareLibaom)
-    ->ArgName("film")
-    ->Arg(0)
-    ->Arg(1)
-    ->Unit(benchmark::kMillisecond)
-    ->Iterations(300)
-    ->UseRealTime();
+BENCHMARK(EncodeWithBareLibaom)->Apply(ForEachContent<kSharedFilm>);  // which has no layers
 
 // ---- Text at 1920x1080 ----
 

@@ -1,52 +1,126 @@
 #pragma once
 
-// What the libFuzzer target of a receive channel's media input runs, and the plain tests with its corpus.
+// What the libFuzzer target of a receive channel runs, and the plain tests with its corpus.
 
-#include <algorithm>
-#include <span>
+#include <array>
 
 #include "CKivVideoListenChannel.h"
+#include "CPnUnknown.h"
+#include "FuzzInput.h"
 #include "HostPools.h"
+#include "KivChannelParam.h"
 #include "KivEncodedUnit.h"
+#include "KivListenStatistics.h"
+#include "KivPictureView.h"
+#include "KivTesting.h"
 
 namespace KivFuzz {
 
-// Units as an RTP stack hands them over. Each has a byte of bits (1 last of its frame, 2 begins another time
-// stamp, 4 AV1, 8 with a rotation, 16 relayed instead, 32 of another source, 64 with a temporal layer, 128 no
-// data pointer), its length in two bytes, and its data.
+// Reads the ends of all that comes with a picture.
+class Viewer final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+public:
+    KivResult DeliverRawImage(const torva::VideoRawDataPack*) override { return ZEL_S_OK; }
+    KivResult DeliverImage(torva::IKivVideoSample* sample) override {
+        const torva::KivPictureView picture = torva::KivViewSample(sample);
+        const uint32_t row = picture.width * torva::KivGetVideoType(picture.video_type).planes[0].bytes;
+        for (uint32_t y = 0; y < picture.height; ++y)
+            m_sum = m_sum + picture.planes[0][size_t{y} * picture.strides[0] + row - 1];
+        std::array<torva::KivRect, 256> regions;
+        uint32_t count = regions.size(), width = 0, height = 0;
+        sample->GetRecords(regions.data(), &count);
+        if (const uint8_t* mask = sample->GetMask(&width, &height)) m_sum = m_sum + mask[width * height - 1];
+        std::array<uint8_t, 64 * 36> scaled;
+        sample->GetScaledMask(scaled.data(), 64, 36);
+        return ZEL_S_OK;
+    }
+
+private:
+    volatile uint32_t m_sum = 0;
+};
+
+// What peers, the RTP stack and the host tell a channel at work. The first byte chooses the pictures' type and
+// whether they are a shared screen's; then calls, each behind a byte that says which.
 inline void Receive(std::span<const uint8_t> data) {
-    const KivPtr<torva::CKivVideoListenChannel> channel(
-        new torva::CKivVideoListenChannel(1, KivPtr(new kivtest::LimitedPool(64))));
+    using namespace torva;
+    enum Call : uint8_t { kUnit, kUnitWithAnyRecord, kRelayedUnit, kSetting, kQuestion, kCalls };
+    // Of a unit
+    enum Bits : uint8_t {
+        kLast = 1,
+        kNextPicture = 2,
+        kAV1 = 4,
+        kTurned = 8,
+        kOther = 32,
+        kLayered = 64,
+        kNoData = 128
+    };
+    static constexpr uint32_t kTypes[]{zel::ZelI420, zel::ZelNV12, zel::ZelRGB24, zel::ZelYUY2};
     constexpr uint32_t kDecodeOnThisThread = 0;
-    if (channel->Initialize(zel::ZelI420, torva::KIV_CODEC_H264, kDecodeOnThisThread) != ZEL_S_OK) return;
+
+    KivTesting::SetTime(33'000'000);
+    FuzzInput input(data);
+    const auto kind = input.Take<uint8_t>();
+    const KivPtr<CKivVideoListenChannel> channel(
+        new CKivVideoListenChannel(1, KivPtr(new kivtest::LimitedPool(64))));
+    if (channel->Initialize(kTypes[kind & 3], KIV_CODEC_H264, kDecodeOnThisThread) != ZEL_S_OK) return;
+    const KivPtr<Viewer> viewer(new Viewer);
+    channel->AppendVideoDeliverer(viewer.Get());
+    const uint32_t is_share = kind >> 2 & 1;
+    channel->SetParams(KIV_IS_APPLICATION_SHARING, &is_share, nullptr, 0);
     if (channel->Start() != ZEL_S_OK) return;
+
     uint16_t number = 0;
-    uint32_t time = 90 * 100;
-    while (data.size() > 3) {
-        const uint8_t bits = data[0];
-        const size_t length = std::min<size_t>(data[1] << 8 | data[2], data.size() - 3);
-        data = data.subspan(3);
-        if (bits & 2) time += 90 * 33;
-        const uint32_t csi = bits & 32 ? 7 : 1;
-        torva::KivEncodedUnit unit{};
-        unit.rtp_time_stamp = time;
-        unit.codec = bits & 4 ? torva::KIV_RTP_AV1 : torva::KIV_RTP_H264;
-        unit.data = bits & 128 ? nullptr : data.data();
-        unit.length = static_cast<uint32_t>(length);
-        unit.end_of_frame = bits & 1;
-        unit.csi = &csi;
-        unit.has_rotation = (bits & 8) != 0;
-        unit.rotation = bits >> 4;
-        unit.temporal_id_valid = (bits & 64) != 0;
-        unit.temporal_id = bits >> 2;
-        if (bits & 16) {
-            const torva::KivVideoFormat format{.video_type = torva::kKivRelayedUnit, .timestamp = time / 90};
-            channel->DecodeRelayedNal(&format, unit.data, unit.length, bits & 1 ? 4 : 0);
-        } else {
-            ++number;
-            channel->OnRecvMediaData(&unit, &number);
+    uint32_t time = 100;
+    while (input.HasMore()) {
+        const int call = input.Take<uint8_t>() % kCalls;
+        if (call == kSetting) {
+            static constexpr uint32_t kSettings[]{KIV_P2P_PARAM,
+                                                  KIV_DECODER_CODEC_OPTION,
+                                                  KIV_ERROR_CONCEALMENT,
+                                                  KIV_ENABLE_RECEIVER_SIDE_SUPER_RESOLUTION,
+                                                  KIV_ENABLE_FLICKER_DETECTION,
+                                                  KIV_ENABLE_SUPERRES_1PT5,
+                                                  KIV_SHARING_DECODE_TYPE_SEI,
+                                                  KIV_IS_APPLICATION_SHARING};
+            const uint32_t setting = kSettings[input.Take<uint8_t>() % std::size(kSettings)];
+            const uint32_t value = input.Take<uint8_t>();
+            channel->SetParams(setting, &value, nullptr, 0);
+            continue;
         }
-        data = data.subspan(length);
+        if (call == kQuestion) {
+            uint32_t only_new = input.Take<uint8_t>() & 1;
+            KivListenStatistics statistics;
+            channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &only_new, &statistics, sizeof(statistics));
+            std::vector<char> text(input.Take<uint8_t>() * 16);
+            channel->QueryMetrics(input.Take<uint8_t>() % 3, text.data(), static_cast<uint32_t>(text.size()));
+            KivTesting::AdvanceTime(input.Take<uint8_t>() * 10'000);
+            continue;
+        }
+        auto unit = call == kUnitWithAnyRecord ? input.Take<KivEncodedUnit>() : KivEncodedUnit{};
+        const auto bits = input.Take<uint8_t>();
+        const std::span<const uint8_t> bytes = input.TakeUnit();
+        if (bits & kNextPicture) time += 33;
+        unit.data = bits & kNoData ? nullptr : bytes.data();
+        unit.length = static_cast<uint32_t>(bytes.size());
+        if (call == kRelayedUnit) {
+            const KivVideoFormat format{.video_type = torva::kKivRelayedUnit, .timestamp = time};
+            channel->DecodeRelayedNal(&format, unit.data, unit.length, bits & kLast ? 4 : 0);
+            continue;
+        }
+        const uint32_t csi = bits & kOther ? 7 : 1;
+        const std::array<uint8_t, 255> vids{bits};
+        unit.csi = &csi;
+        unit.vids = vids.data();
+        unit.codec = bits & kAV1 ? KIV_RTP_AV1 : KIV_RTP_H264;
+        if (call == kUnit) {
+            unit.rtp_time_stamp = time * 90;
+            unit.end_of_frame = bits & kLast;
+            unit.has_rotation = (bits & kTurned) != 0;
+            unit.rotation = bits >> 4;
+            unit.temporal_id_valid = (bits & kLayered) != 0;
+            unit.temporal_id = bits >> 2;
+        }
+        ++number;
+        channel->OnRecvMediaData(&unit, &number);
     }
     channel->Stop();
 }

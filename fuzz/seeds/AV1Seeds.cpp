@@ -58,10 +58,12 @@ void WriteStreams(const Seed& seed, const std::string& path) {
 void WriteCall(const std::string& path) {
     constexpr int kLast = 1, kNextPicture = 2, kAV1 = 4, kLayered = 64;
     std::ofstream file(path, std::ios::binary);
+    file.put(0);
     AomEncoder encoder({.width = 96, .height = 64, .temporal_layers = 2});
     for (int time = 0; time < 6; ++time) {
         const AomUnits units = encoder.Encode(time * 2, time == 4);
         for (const Bytes& unit : units) {
+            file.put(0);  // a unit
             file.put(static_cast<char>(kAV1 | kLayered | (&unit == &units.front() ? kNextPicture : 0) |
                                        (&unit == &units.back() ? kLast : 0)));
             WriteUnit(file, unit);

@@ -32,8 +32,10 @@ bool IsValid(const AV1ParamBlock& params) {
 }
 
 CAV1Coder::Format GetFormat(const AV1ParamBlock& params) {
-    return {params.picture->width,       params.picture->height, params.rgb_input != 0,
-            params.content_setting == 1, params.num_tl,          params.tile_cols > 1 ? 2u : 1u};
+    const AV1Picture& picture = *params.picture;
+    const bool screen = params.content_setting == 1;
+    const uint32_t threads = params.tile_cols < 2 ? 1 : screen ? 2 : 4;
+    return {picture.width, picture.height, params.rgb_input != 0, screen, params.num_tl, threads};
 }
 
 CAV1Coder::Rate GetRate(const AV1ParamBlock& params) {
@@ -43,10 +45,17 @@ CAV1Coder::Rate GetRate(const AV1ParamBlock& params) {
     return {upper ? std::clamp(base / 1000, total / 10, total) : total, total};
 }
 
-// libaom's fastest modes leave colours behind where a camera's picture moves slowly.
-int GetSpeed(const AV1ParamBlock& params) {
-    const int setting = static_cast<int>(std::clamp(params.speed_setting, 3u, 6u));
-    return params.content_setting == 1 ? setting + 4 : std::max(setting + 1, 6);
+CAV1Coder::Speed GetSpeed(const AV1ParamBlock& params, const CPace& pace) {
+    constexpr int kCamera = 6, kPage = 8, kFast = 9;
+    const bool fast = params.speed_setting > 5;
+    if (params.content_setting == 1) {
+        // What scrolls takes half as many bits again at the next speed, and is less sharp.
+        const int speed = fast ? kFast : kPage;
+        return {speed, speed};
+    }
+    // libaom's fast modes leave colours behind where a camera's picture moves slowly. In the upper layer they
+    // are gone with the next picture.
+    return {fast || pace.IsFast() ? kFast : kCamera, kFast};
 }
 
 }  // namespace
@@ -70,17 +79,14 @@ int32_t AV1Encoder::Encode(const AV1ParamBlock& params) {
 void AV1Encoder::Configure() {
     const CAV1Coder::Format format = GetFormat(m_params);
     const CAV1Coder::Rate rate = GetRate(m_params);
-    const int speed = GetSpeed(m_params);
     if (m_coder && m_coder->GetFormat() == format) {
         m_coder->SetRate(rate);
-        m_coder->SetSpeed(speed);
         return;
     }
     m_coder.reset();
-    m_coder = std::make_unique<CAV1Coder>(format, rate, speed);
-    Log(kInfo, "%ux%u, %s, %s, %u temporal layers, %u kbit/s, speed %d", format.width, format.height,
-        format.rgb ? "RGB" : "I420", format.screen ? "screen" : "camera", format.temporal_layers, rate.total,
-        speed);
+    m_coder = std::make_unique<CAV1Coder>(format, rate);
+    Log(kInfo, "%ux%u, %s, %s, %u temporal layers, %u kbit/s", format.width, format.height,
+        format.rgb ? "RGB" : "I420", format.screen ? "screen" : "camera", format.temporal_layers, rate.total);
 }
 
 int32_t AV1Encoder::Run() {
@@ -102,12 +108,14 @@ int32_t AV1Encoder::Run() {
 
 void AV1Encoder::Code(bool deliver) {
     const uint64_t start = m_params.clock(m_params.output_context);
-    const CAV1Coder::Coded coded =
-        m_coder->Encode(*m_params.picture, m_params.time_stamp, m_params.key_frame != 0);
+    const CAV1Coder::Coded coded = m_coder->Encode(*m_params.picture, m_params.time_stamp,
+                                                   m_params.key_frame != 0, GetSpeed(m_params, m_pace));
+    const uint64_t time = m_params.clock(m_params.output_context) - start;
+    if (m_params.content_setting != 1) KeepPace(time, coded.distance);
     if (!deliver) return;
     if (!coded.bytes.empty()) {
         GatherUnits(coded);
-        UpdateStatistics(coded, m_params.clock(m_params.output_context) - start);
+        UpdateStatistics(coded, time);
         DeliverBitstream(coded);
         m_metadata.Clear();
     }
@@ -118,6 +126,14 @@ void AV1Encoder::Code(bool deliver) {
     info.skipped = coded.bytes.empty();
     info.time_stamp = m_params.time_stamp;
     m_params.output_frame(m_params.output_context, &info);
+}
+
+void AV1Encoder::KeepPace(uint64_t microseconds, uint64_t distance) {
+    const bool fast = m_pace.IsFast();
+    m_pace.Add(microseconds * 9 / 100, distance);
+    if (m_pace.IsFast() != fast)
+        Log(kInfo,
+            fast ? "there is time for clean colours again" : "pictures take too long: colours may smear");
 }
 
 // Metadata belongs between the sequence header and the picture.

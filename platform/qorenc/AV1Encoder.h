@@ -5,6 +5,7 @@
 
 #include "CAV1Coder.h"
 #include "CMetadataUnits.h"
+#include "CPace.h"
 #include "qorenc.h"
 
 // What an encoder's handle stands for. libaom's work can't be cut up, so a picture is one job, and libaom's own
@@ -31,6 +32,7 @@ private:
 
     void Configure();
     void Code(bool deliver);
+    void KeepPace(uint64_t microseconds, uint64_t distance);
     void GatherUnits(const CAV1Coder::Coded& coded);
     void DeliverBitstream(const CAV1Coder::Coded& coded);
     void UpdateStatistics(const CAV1Coder::Coded& coded, uint64_t microseconds);
@@ -40,6 +42,7 @@ private:
     const AV1CallbackBlock m_callbacks;
     AV1ParamBlock m_params{};  // of the picture that waits, if there is one
     std::unique_ptr<CAV1Coder> m_coder;
+    CPace m_pace;  // of a camera
     CMetadataUnits m_metadata;
 
     std::vector<AV1Unit> m_codedUnits;

@@ -12,21 +12,14 @@ constexpr int kMinQuantiser = 2;
 constexpr int kMaxQuantiser = 58;
 constexpr unsigned kCyclicRefresh = 3;
 constexpr unsigned kNoCostUpdates = 3;
-constexpr int kUpperLayerSpeed = 9;
-
-// A camera's tile has two rows at work at a time. Pages gain nothing by that.
-unsigned GetThreadCount(const CAV1Coder::Format& format) {
-    return format.tile_columns > 1 && !format.screen ? 4 : format.tile_columns;
-}
 
 }  // namespace
 
-CAV1Coder::CAV1Coder(const Format& format, const Rate& rate, int speed)
-    : m_format(format), m_rate(rate), m_speed(speed) {
+CAV1Coder::CAV1Coder(const Format& format, const Rate& rate) : m_format(format), m_rate(rate) {
     Check(aom_codec_enc_config_default(aom_codec_av1_cx(), &m_config, AOM_USAGE_REALTIME));
     m_config.g_w = format.width;
     m_config.g_h = format.height;
-    m_config.g_threads = GetThreadCount(format);
+    m_config.g_threads = format.threads;
     m_config.g_profile = format.rgb ? 1 : 0;
     m_config.g_timebase = {1, CPictureClock::kSecond};
     m_config.g_lag_in_frames = 0;
@@ -57,19 +50,17 @@ CAV1Coder::~CAV1Coder() {
 }
 
 void CAV1Coder::SetUp() {
-    Control(AOME_SET_CPUUSED, m_speed);
     Control(AV1E_SET_TUNE_CONTENT, m_format.screen ? AOM_CONTENT_SCREEN : AOM_CONTENT_DEFAULT);
     Control(AV1E_SET_AQ_MODE, kCyclicRefresh);
     Control(AV1E_SET_CDF_UPDATE_MODE, 1);
     Control(AV1E_SET_ENABLE_ORDER_HINT, 0);
     Control(AV1E_SET_ROW_MT, 1);
-    Control(AV1E_SET_TILE_COLUMNS, m_format.tile_columns - 1);  // as a power of two
-    if (!m_format.screen) {
-        // They take a sixth of a camera's time and gain less than 0.1 dB.
-        Control(AV1E_SET_COEFF_COST_UPD_FREQ, kNoCostUpdates);
-        Control(AV1E_SET_MODE_COST_UPD_FREQ, kNoCostUpdates);
-        Control(AV1E_SET_MV_COST_UPD_FREQ, kNoCostUpdates);
-    }
+    // What repeats itself on a page costs less where it is known already, which ends with a tile.
+    Control(AV1E_SET_TILE_COLUMNS, m_format.threads > 1 && !m_format.screen ? 1 : 0);  // as a power of two
+    // They take a sixth of the time and gain less than 0.1 dB.
+    Control(AV1E_SET_COEFF_COST_UPD_FREQ, kNoCostUpdates);
+    Control(AV1E_SET_MODE_COST_UPD_FREQ, kNoCostUpdates);
+    Control(AV1E_SET_MV_COST_UPD_FREQ, kNoCostUpdates);
     if (m_format.rgb) {
         // By these, and not by the transfer function of sRGB, receivers know such streams.
         Control(AV1E_SET_COLOR_PRIMARIES, AOM_CICP_CP_BT_709);
@@ -118,10 +109,6 @@ void CAV1Coder::SetLayerRates() {
 
 // Every picture refers to the last one of the base layer, which alone is kept.
 void CAV1Coder::ChooseLayer(uint32_t temporal_id) {
-    if (!m_format.screen) {
-        // What a fast mode does to the colours of an upper picture is gone with the next.
-        Control(AOME_SET_CPUUSED, temporal_id > 0 ? std::max(m_speed, kUpperLayerSpeed) : m_speed);
-    }
     aom_svc_layer_id_t layer{0, static_cast<int>(temporal_id)};
     Control(AV1E_SET_SVC_LAYER_ID, &layer);
     aom_svc_ref_frame_config_t references{};
@@ -145,12 +132,17 @@ aom_image_t CAV1Coder::Wrap(const AV1Picture& picture) const {
     return image;
 }
 
-CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stamp, bool key) {
+CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stamp, bool key,
+                                   const Speed& speed) {
     if (key) m_next = 0;
-    Coded coded{{}, false, m_next, m_next % m_format.temporal_layers, 0};
+    m_clock.Advance(time_stamp);
+    Coded coded{};
+    coded.number = m_next;
+    coded.temporal_id = m_next % m_format.temporal_layers;
+    coded.distance = static_cast<uint64_t>(m_clock.GetDistance());
+    SetSpeed(coded.temporal_id > 0 ? speed.upper : speed.base);
     if (m_format.temporal_layers > 1) ChooseLayer(coded.temporal_id);
 
-    m_clock.Advance(time_stamp);
     const aom_image_t image = Wrap(picture);
     Check(aom_codec_encode(&m_codec, &image, m_clock.GetTime(), m_clock.GetLength(),
                            key ? AOM_EFLAG_FORCE_KF : 0));

@@ -18,7 +18,7 @@ public:
         bool rgb;
         bool screen;
         uint32_t temporal_layers;  // 1 or 2
-        uint32_t tile_columns;     // 1 or 2
+        uint32_t threads;
         bool operator==(const Format&) const = default;
     };
     struct Rate {  // kbit/s
@@ -27,13 +27,17 @@ public:
         bool operator==(const Rate&) const = default;
     };
 
-    CAV1Coder(const Format& format, const Rate& rate, int speed);
+    struct Speed {  // from 6, thorough, to 10
+        int base;
+        int upper;  // of the upper temporal layer
+    };
+
+    CAV1Coder(const Format& format, const Rate& rate);
     CAV1Coder(const CAV1Coder&) = delete;
     ~CAV1Coder();
 
     const Format& GetFormat() const { return m_format; }
     void SetRate(const Rate& rate);
-    void SetSpeed(int speed);  // from 6, thorough, to 10; a camera's upper layer is coded fast at any
 
     struct Coded {
         std::span<const uint8_t> bytes;  // a temporal unit, until the next call; empty: nothing was coded
@@ -41,20 +45,22 @@ public:
         uint32_t number;  // since the last key frame
         uint32_t temporal_id;
         uint32_t quantiser;  // 0 to 63
+        uint64_t distance;   // at which pictures come, 90000 a second
     };
-    Coded Encode(const AV1Picture& picture, uint64_t time_stamp, bool key);
+    Coded Encode(const AV1Picture& picture, uint64_t time_stamp, bool key, const Speed& speed);
 
 private:
     void Check(aom_codec_err_t result);
     void Control(int id, auto value) { Check(aom_codec_control(&m_codec, id, value)); }
     void SetUp();
     void SetLayerRates();
+    void SetSpeed(int speed);
     void ChooseLayer(uint32_t temporal_id);
     aom_image_t Wrap(const AV1Picture& picture) const;
 
     const Format m_format;
     Rate m_rate;
-    int m_speed;
+    int m_speed = 0;
     aom_codec_enc_cfg_t m_config{};
     aom_codec_ctx_t m_codec{};
     CPictureClock m_clock;

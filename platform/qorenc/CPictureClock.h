@@ -17,12 +17,14 @@ public:
         }
         // Each picture gets the bits of the shorter one. So neither a pause nor a camera that has become faster
         // makes the next pictures too large.
-        m_end += std::min(m_steady, m_quick);
+        m_end += GetDistance();
     }
 
     int64_t GetTime() const { return m_end - GetLength(); }
     // libaom averages the frame rate over a further second, unless a picture is much shorter than the distance.
     int64_t GetLength() const { return m_pictures == 1 ? m_end : 1; }
+
+    int64_t GetDistance() const { return std::min(m_steady, m_quick); }
 
     static constexpr int kSecond = 90000;
 

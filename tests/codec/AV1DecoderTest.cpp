@@ -14,6 +14,7 @@
 #include "CKivDataDumpManager.h"
 #include "CodecSession.h"
 #include "HostPools.h"
+#include "KivBitWriter.h"
 #include "LoadedLibrary.h"
 #include "ReplayCorpus.h"
 
@@ -202,9 +203,8 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
     constexpr AomStream kSmall{.width = 64, .height = 64};
     for (AomStream stream : {AomStream{.layout = AomLayout::k422}, AomStream{.layout = AomLayout::k444},
                              AomStream{.bits = 10}, AomStream{.layout = AomLayout::kRgb, .bits = 10},
-                             AomStream{.layout = AomLayout::kGrey, .bits = 12}, AomStream{.width = 8256}}) {
-        if (stream.width <= 8192) stream.width = 64;
-        stream.height = 64;
+                             AomStream{.layout = AomLayout::kGrey, .bits = 12}}) {
+        stream.width = stream.height = 64;
         SCOPED_TRACE(testing::Message() << static_cast<int>(stream.layout) << " " << stream.bits);
         AomEncoder refused(stream), sound(kSmall);
         const int before = owner.count;
@@ -215,16 +215,67 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
     }
 }
 
-// Three bytes show an old picture again.
-TEST_F(AV1Decoder, TakesFewPicturesFromOneUnit) {
+// A key picture that isn't shown. Headers alone; all that they can leave out is left out.
+AomUnits MakeHiddenPicture(uint32_t width, uint32_t height) {
+    constexpr uint32_t kEnd = 1 << 4, kEvenTiles = 1 << 13;
+    Bytes sequence{0x0A, 12}, picture{0x32, 16};
+    KivBitWriter header(sequence);
+    header.Put(29, 0);
+    header.Put(8, 0xFF);  // sides have 16 bits
+    header.Put(16, width - 1);
+    header.Put(16, height - 1);
+    header.Put(27, kEnd);
+    KivBitWriter(picture).Put(32, kEvenTiles);
+    picture.resize(18);
+    return {sequence, picture};
+}
+
+// Counts the pictures that it is asked for, and has small ones.
+class CountingPool final : public HostPool {
+public:
+    CountingPool() : HostPool(64) {}
+    KivResult GetSampleEx(const KivVideoFormatEx* format, IKivVideoSample** out, bool) override {
+        ++asked;
+        return format->format.width > 1000 ? ZEL_E_OUTOFMEMORY : m_pool->GetSampleEx(format, out, true);
+    }
+
+    int asked = 0;
+};
+
+// A few bytes from the network can ask for gigabytes.
+TEST_F(AV1Decoder, AsksForNoMemoryForHugePictures) {
+    const KivPtr<CountingPool> pool(new CountingPool);
     AV1Owner owner;
-    const auto decoder = MakeAV1Decoder(owner);
+    const auto decoder = MakeAV1Decoder(owner, zel::ZelI420, pool);
+    for (const auto& [width, height, asked] :
+         {std::tuple{8192, 4352, 1}, {4352, 8192, 1}, {8192, 4353, 0}, {8193, 16, 0}, {16, 8193, 0}}) {
+        pool->asked = 0;
+        EXPECT_EQ(Decode(*decoder, MakeHiddenPicture(width, height)), ZEL_E_FAIL);
+        EXPECT_EQ(pool->asked, asked) << width << "x" << height;
+    }
+}
+
+// A unit of some kB could keep the thread for seconds.
+TEST_F(AV1Decoder, TakesFewPicturesFromOneUnit) {
+    const KivPtr<CountingPool> pool(new CountingPool);
+    AV1Owner owner;
+    const auto decoder = MakeAV1Decoder(owner, zel::ZelI420, pool);
     AomEncoder encoder({.width = 64, .height = 64});
-    ASSERT_EQ(Decode(*decoder, encoder.Encode(0)), ZEL_S_OK);
-    Bytes unit;
-    for (int i = 0; i < 100; ++i) unit.insert(unit.end(), {0x1A, 0x01, 0x88});
-    EXPECT_EQ(Decode(*decoder, {unit}), ZEL_E_FAIL);
+    const auto repeat = [](const Bytes& picture) {
+        Bytes unit;
+        for (int i = 0; i < 100; ++i) unit.insert(unit.end(), picture.begin(), picture.end());
+        return unit;
+    };
+    EXPECT_EQ(Decode(*decoder, encoder.Encode(0)), ZEL_S_OK);
+    const Bytes shown_again{0x1A, 1, 0x88};
+    EXPECT_EQ(Decode(*decoder, {repeat(shown_again)}), ZEL_E_FAIL);
     EXPECT_EQ(owner.count, 5);
+
+    const AomUnits hidden = MakeHiddenPicture(64, 64);
+    pool->asked = 0;
+    EXPECT_EQ(Decode(*decoder, {hidden[0], repeat(hidden[1])}), ZEL_E_FAIL);
+    EXPECT_EQ(pool->asked, 4);
+
     EXPECT_EQ(Decode(*decoder, encoder.Encode(1, true)), ZEL_S_OK);
     EXPECT_EQ(owner.count, 6);
 }

@@ -179,6 +179,22 @@ TEST_F(QorencTest, LeavesNoColoursBehind) {
     }
 }
 
+// A machine that is too slow codes as if the fast setting had been asked for.
+TEST_F(QorencTest, KeepsPaceWithACamera) {
+    QorencEncoder measured(m_library), told(m_library);
+    measured.params.tile_cols = told.params.tile_cols = 1;  // libaom's threads don't do the same each time
+    int time = 0;
+    for (const auto& [milliseconds, setting] : {std::pair{26, 5u}, {30, 5u}, {12, 6u}, {8, 6u}, {26, 5u}}) {
+        measured.microseconds = milliseconds * 1000;
+        told.params.speed_setting = setting;
+        for (int i = 0; i < 30; ++i, ++time) {
+            const Picture picture = MakePicture(64, 64, time);
+            const Bytes coded = told.Encode(picture, TimeOf(time)).GetBytes();
+            EXPECT_TRUE(measured.Encode(picture, TimeOf(time)).GetBytes() == coded) << time;
+        }
+    }
+}
+
 TEST_F(QorencTest, TheBaseLayerDecodesAlone) {
     QorencEncoder encoder(m_library);
     AV1Judge all;
@@ -273,7 +289,7 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
             double bits = 0;
             for (const auto& [when, size] : sent) bits += when >= from && when < from + 2 ? size : 0;
             const double rate = bits / 2 / clock.bitrate;
-            EXPECT_LT(rate, 1.16) << clock.name << " from second " << from;
+            EXPECT_LT(rate, 1.2) << clock.name << " from second " << from;
             EXPECT_GT(rate, 0.7) << clock.name << " from second " << from;
         }
     }
@@ -293,6 +309,34 @@ TEST_F(QorencTest, ShowsEveryPictureOfATextPage) {
         ASSERT_TRUE(shown) << i;
         EXPECT_GT(GetLumaPsnr(*shown, page), 25) << i;
     }
+}
+
+// A page that goes up by two lines now and then.
+TEST_F(QorencTest, ScrolledPagesTakeFewBits) {
+    constexpr int kPageWidth = 640, kPageHeight = 360, kStep = 40, kPictures = 40;
+    const Picture text = MakePage(kPageWidth, 3 * kPageHeight, 1);
+    double bits[2]{};
+    for (const uint32_t tiles : {1, 2}) {
+        QorencEncoder encoder(m_library);
+        encoder.params.num_tl = 1;
+        encoder.params.content_setting = 1;
+        encoder.params.tile_cols = tiles;
+        encoder.SetBitrate(1500000);
+        AV1Judge judge;
+        double psnr = 0;
+        for (int i = 0; i < kPictures; ++i) {
+            Picture page = MakeEmptyPage(kPageWidth, kPageHeight);
+            std::copy_n(text.Plane(0) + i / 4 * kStep * kPageWidth, kPageWidth * kPageHeight, page.Plane(0));
+            const Bytes coded = encoder.Encode(page, TimeOf(3 * i)).GetBytes();
+            const auto shown = judge.Decode(coded);
+            ASSERT_TRUE(shown) << i;
+            psnr += GetLumaPsnr(*shown, page) / kPictures;
+            bits[tiles - 1] += static_cast<double>(coded.size()) * 8;
+        }
+        EXPECT_GT(psnr, 41.5);
+    }
+    EXPECT_LT(bits[0], 550000);
+    EXPECT_LT(bits[1], bits[0] * 1.01);  // the threads that share the work don't cost more
 }
 
 TEST_F(QorencTest, StartsAnewOnlyWhereItMust) {

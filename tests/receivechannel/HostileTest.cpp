@@ -10,7 +10,7 @@
 namespace kivtest {
 namespace {
 
-TEST(Hostile, CorpusOfTheMediaInput) {
+TEST(Hostile, FuzzersCorpus) {
     const KivTestScope scope;
     EXPECT_GE(KivFuzz::ReplayCorpus("ListenChannelFuzz", [](auto input, auto&&) { KivFuzz::Receive(input); }),
               3u);

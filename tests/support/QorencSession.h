@@ -65,7 +65,7 @@ public:
         params.output_bitstream = [](void* context, const AV1BitstreamInfo* info) {
             static_cast<QorencEncoder*>(context)->Keep(*info);
         };
-        params.clock = [](void* context) { return ++static_cast<QorencEncoder*>(context)->m_microseconds; };
+        params.clock = [](void* context) { return static_cast<QorencEncoder*>(context)->ReadClock(); };
         params.output_context = this;
 
         AV1CallbackBlock callbacks{};
@@ -133,6 +133,7 @@ public:
 
     AV1ParamBlock params{};
     int pictures_back = 0;
+    uint64_t microseconds = 1;  // that each picture takes
 
 private:
     void Keep(const AV1BitstreamInfo& info) {
@@ -143,10 +144,12 @@ private:
         }
     }
 
+    uint64_t ReadClock() { return m_now += microseconds; }
+
     const QorencLibrary& m_library;
     AV1Encoder* m_encoder = nullptr;
     uint32_t m_jobs = 0;
-    uint64_t m_microseconds = 0;
+    uint64_t m_now = 0;
     Coded m_coded;
 };
 

@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint32_t kPrefix = 4;  // before each received unit
 constexpr int kTryAgain = DAV1D_ERR(EAGAIN);
-constexpr uint32_t kMostPictures = 4;  // of one unit
 
 constexpr uint8_t GetObuType(uint8_t header) {
     return header >> 3 & 15;
@@ -61,7 +60,7 @@ struct CKivAV1Decoder::Unit {
     uint32_t temporal_id = GetTemporalId(bytes);
     uint64_t begin = KivNowMs();
     bool picture = false;         // came out
-    uint32_t pictures = 0;        // from dav1d
+    uint32_t shown = 0;           // by dav1d, be it an old one once more
     KivResult output = ZEL_S_OK;  // of the last picture that didn't
 };
 
@@ -177,6 +176,7 @@ KivResult CKivAV1Decoder::Decode(Unit& unit) {
                 KivThis{this});
     std::ranges::copy(unit.bytes, copy);
 
+    library.BeginUnit();
     int code = 0;
     do {
         code = library.send_data(library.Context(), &data);
@@ -204,10 +204,9 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
             }
             return code;
         }
-        // Three bytes show an old picture again, so a hostile unit could keep the thread for seconds.
-        if (++unit.pictures > kMostPictures) {
+        if (unit.shown++ == CKivAV1Pictures::kMostOfUnit) {
             library.picture_unref(&picture);
-            library.flush(library.Context());
+            library.flush(library.Context());  // with the rest of the unit
             return DAV1D_ERR(EINVAL);
         }
         const KivResult result = OutputPicture(picture, unit);

@@ -48,8 +48,10 @@ bool IsLaidOutAs(const KivVideoFormatEx& format, const KivPictureView& picture) 
 
 int CKivAV1Pictures::Allocate(Dav1dPicture* picture, void* cookie) {
     constexpr int kRefused = -1;
+    auto* const pictures = static_cast<CKivAV1Pictures*>(cookie);
     const uint32_t video_type = GetVideoTypeOf(*picture);
-    if (video_type == zel::ZelVideoTypeNone || std::max(picture->p.w, picture->p.h) > kLargestSide)
+    if (video_type == zel::ZelVideoTypeNone || std::max(picture->p.w, picture->p.h) > kLargestSide ||
+        pictures->m_of_unit++ >= kMostOfUnit)
         return kRefused;
     const uint32_t width = RoundUp(static_cast<uint32_t>(picture->p.w), kWholeBlocks);
     const uint32_t height = RoundUp(static_cast<uint32_t>(picture->p.h), kWholeBlocks);
@@ -59,7 +61,6 @@ int CKivAV1Pictures::Allocate(Dav1dPicture* picture, void* cookie) {
                                   .plane_count = 3,
                                   .strides = {width + 2 * kRoom, second, second}};
     KivPtr<IKivVideoSample> sample;
-    const auto* pictures = static_cast<CKivAV1Pictures*>(cookie);
     if (pictures->m_pool->GetSampleEx(&format, sample.Out(), true) != ZEL_S_OK) return kRefused;
     const KivPictureView place = KivViewSample(sample.Get());
     if (!IsLaidOutAs(format, place)) return kRefused;
