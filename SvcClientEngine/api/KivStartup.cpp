@@ -9,6 +9,7 @@
 #include "KivCapFramework.h"
 #include "KivCatchNoMemory.h"
 #include "KivClientExports.h"
+#include "KivComScope.h"
 #include "KivHardwareRuntimes.h"
 #include "KivLog.h"
 #include "KivMFAllowList.h"
@@ -48,8 +49,8 @@ constexpr uint32_t kPoolAlignment = 64;
 struct Startup {
     std::recursive_mutex mutex;  // held for a whole start or stop; log writers of the host's may start again
     uint32_t count = 0;
-    DWORD com_thread = 0;           // has COM from the start
-    bool media_foundation = false;  // runs; a start that fails later leaves it running
+    std::unique_ptr<KivComScope> com;  // of the first start's thread
+    bool media_foundation = false;     // runs; a start that fails later leaves it running
 
     std::mutex pool_mutex;  // a leaf
     KivPtr<IKivVideoSampleAllocator> pool;
@@ -96,20 +97,19 @@ KivResult StartUp(Startup& startup, bool both_wanted) {
            ", g_bAmfSdkExist=", state.amd_runtime_exists.load(),
            ", g_eInitCapFramework=", state.init_cap_framework.load());
 
-    const HRESULT com = CoInitialize(nullptr);
-    if (com != S_OK && com != S_FALSE) {
-        KivLog(0, "TorvaKivInit(), CoInitialize failed! ret = ", com);
+    auto com = std::make_unique<KivComScope>(COINIT_APARTMENTTHREADED);
+    if (FAILED(com->GetResult())) {
+        KivLog(0, "TorvaKivInit(), CoInitialize failed! ret = ", com->GetResult());
         return ZEL_E_FAIL;
     }
     KivPtr<IKivVideoSampleAllocator> pool;
     const KivResult result = CreateVideoSampleAllocator(kPoolAlignment, pool.Out());
     if (result != ZEL_S_OK) {
-        CoUninitialize();
         KivLog(0, "TorvaKivInit(), CreateVideoSampleAllocator failed! wrt = ", result);
         return result;
     }
     SetPool(std::move(pool));
-    startup.com_thread = GetCurrentThreadId();
+    startup.com = std::move(com);
     startup.count = 1;
     KivLog(2, "TorvaKivInit(). really done");
     return ZEL_S_OK;
@@ -161,7 +161,7 @@ KivResult TorvaKivUninit() {
     state.init_cap_framework = 0;
     state.selected_cap_framework = 0;
     KivIntelMediaUninit();
-    if (startup.com_thread == GetCurrentThreadId()) CoUninitialize();  // another thread's is not ours to end
+    startup.com.reset();
     KivLog(2, "TorvaKivUninit(). really done");
     return ZEL_S_OK;
 }

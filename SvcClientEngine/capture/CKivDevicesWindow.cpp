@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "dbt.h"
 
@@ -102,7 +103,12 @@ LRESULT CALLBACK CKivDevicesWindow::WndProc(HWND window, UINT message, WPARAM wp
             SetWindowLongPtrW(window, GWLP_USERDATA, 0);
             return 0;
         case WM_DEVICECHANGE:
-            if (self) self->QueueDeviceChange(wparam, lparam);
+            if (self) {
+                KivCatchNoMemory(false, [&] {  // the system takes no exceptions
+                    self->QueueDeviceChange(wparam, lparam);
+                    return true;
+                });
+            }
             break;
         case kDeliver:
             if (self) self->DeliverNotification();
@@ -137,7 +143,10 @@ void CKivDevicesWindow::DeliverNotification() {
     while (!m_changes.empty() && !m_closed) {
         const Change change = std::move(m_changes.front());
         m_changes.pop_front();
-        Deliver(change);
+        KivCatchNoMemory(false, [&] {
+            Deliver(change);
+            return true;
+        });
     }
     m_delivering = false;
     if (m_closed) delete this;

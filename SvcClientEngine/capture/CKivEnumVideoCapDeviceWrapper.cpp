@@ -1,6 +1,7 @@
 #include "CKivEnumVideoCapDeviceWrapper.h"
 
 #include "KivCaptureFactories.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 #include "KoTime.h"
@@ -103,6 +104,10 @@ void CKivEnumVideoCapDeviceWrapper::PublishEnumTime() const {
 
 KivResult CKivEnumVideoCapDeviceWrapper::Next(IKivVideoCapDevice** device) {
     if (!device) return ZEL_E_INVALIDARG;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return FindNext(device); });
+}
+
+KivResult CKivEnumVideoCapDeviceWrapper::FindNext(IKivVideoCapDevice** device) {
     KivPtr found(new CKivVideoCapDeviceWrapper);
     found->SetVideoCapFramework(m_framework);
     KivResult result = ZEL_E_PLATFORM;

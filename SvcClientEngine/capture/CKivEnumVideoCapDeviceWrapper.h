@@ -25,6 +25,7 @@ private:
     KivResult CreateMFEnumCapDevice();
     KivResult CreateBest();
 
+    KivResult FindNext(IKivVideoCapDevice** device);
     KivResult EnumVideoDeviceByBoth(CKivVideoCapDeviceWrapper& device);
     KivResult EnumVideoDeviceByDShow(CKivVideoCapDeviceWrapper& device);
     KivResult EnumVideoDeviceByMF(CKivVideoCapDeviceWrapper& device);

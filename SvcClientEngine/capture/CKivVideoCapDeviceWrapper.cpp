@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivVideoTypes.h"
 
@@ -17,33 +18,39 @@ std::vector<KivCameraCapability> ReadCapabilities(IKivVideoCapDevice& device) {
     return list;
 }
 
-// A camera that has the size keeps it, also where it is too slow there: then as fast as it can.
-const KivCameraCapability& ChooseCapability(const std::vector<KivCameraCapability>& list, uint32_t framework,
-                                            const KivVideoFormat& wanted) {
-    const auto select = [&](uint32_t min_frame_rate) {
-        return KivSelectBestCapability(static_cast<int32_t>(list.size()), list.data(), wanted.width,
-                                       wanted.height, min_frame_rate);
-    };
-    int32_t best = select(static_cast<uint32_t>(wanted.frame_rate));
-    if (best >= 0) return list[best];
-    KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", framework);
+// A camera that has the size keeps it, also where it is too slow there: then it is as fast as it can be.
+KivCameraCapability ChooseCapability(const std::vector<KivCameraCapability>& list, uint32_t framework,
+                                     const KivVideoFormat& wanted) {
+    std::vector<KivCameraCapability> fitting;
     float fastest = 0;
     for (const KivCameraCapability& one : list) {
-        const bool fits = one.width == wanted.width && one.height == wanted.height;
-        if (fits && one.video_type != zel::ZelVideoTypeNone) fastest = std::max(fastest, one.max_frame_rate);
+        const bool has_size = one.width == wanted.width && one.height == wanted.height;
+        if (!has_size || one.video_type == zel::ZelVideoTypeNone) continue;
+        fitting.push_back(one);
+        fastest = std::max(fastest, one.max_frame_rate);
     }
-    best = select(static_cast<uint32_t>(fastest));
-    const bool has_size = best >= 0 && list[best].width == wanted.width && list[best].height == wanted.height;
-    return list[has_size ? best : 0];
+    const auto& choice = fitting.empty() ? list : fitting;
+    const float rate = std::min(std::max(0.0f, wanted.frame_rate), fitting.empty() ? 1000.0f : fastest);
+    const int32_t best = KivSelectBestCapability(static_cast<int32_t>(choice.size()), choice.data(),
+                                                 wanted.width, wanted.height, static_cast<uint32_t>(rate));
+    if (best >= 0) return choice[best];
+    KivLog(1, "CKivVideoCapDeviceWrapper::SelectCaptureFormat failed eCapFramework ", framework);
+    return list[0];
 }
 
 }  // namespace
+
+// Without memory hosts get an answer, too.
+template <class Question>
+KivResult CKivVideoCapDeviceWrapper::Ask(Way& way, Question question) {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return question(*way.device); });
+}
 
 // The first that knows the answer, whatever the framework.
 template <class Question>
 KivResult CKivVideoCapDeviceWrapper::AskAll(Question question) {
     for (Way& way : m_ways) {
-        if (way.device && question(*way.device) == ZEL_S_OK) return ZEL_S_OK;
+        if (way.device && Ask(way, question) == ZEL_S_OK) return ZEL_S_OK;
     }
     return ZEL_E_PLATFORM;
 }
@@ -51,7 +58,7 @@ KivResult CKivVideoCapDeviceWrapper::AskAll(Question question) {
 template <class Question>
 KivResult CKivVideoCapDeviceWrapper::AskOpen(Question question) {
     for (Way& way : m_ways) {
-        if (IsOpen(way) && question(*way.device) == ZEL_S_OK) return ZEL_S_OK;
+        if (IsOpen(way) && Ask(way, question) == ZEL_S_OK) return ZEL_S_OK;
     }
     return ZEL_E_PLATFORM;
 }
@@ -95,7 +102,8 @@ uint32_t CKivVideoCapDeviceWrapper::GetCapQueryTime() {
 KivResult CKivVideoCapDeviceWrapper::GetCapCapabilities(int32_t index, KivCameraCapability* capability) {
     KivResult result = ZEL_E_PLATFORM;
     for (Way& way : m_ways) {
-        if (IsOpen(way)) result = way.device->GetCapCapabilities(index, capability);
+        if (!IsOpen(way)) continue;
+        result = Ask(way, [&](auto& device) { return device.GetCapCapabilities(index, capability); });
     }
     return result;
 }
@@ -131,14 +139,19 @@ KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, con
     for (Way& way : m_ways) {
         if (way.framework != framework) continue;
         if (!way.device) return ZEL_E_PLATFORM;
-        const auto capabilities = ReadCapabilities(*way.device);
-        if (capabilities.empty()) return ZEL_E_PLATFORM;
-        const KivCameraCapability& found = ChooseCapability(capabilities, framework, *wanted);
-        chosen->video_type = found.video_type;
-        chosen->width = found.width;
-        chosen->height = found.height;
-        if (found.max_frame_rate > 0 && found.max_frame_rate < wanted->frame_rate)
-            chosen->frame_rate = found.max_frame_rate;
+        const KivResult result = Ask(way, [&](IKivVideoCapDevice& device) {
+            const auto capabilities = ReadCapabilities(device);
+            if (capabilities.empty()) return ZEL_E_PLATFORM;
+            const KivCameraCapability found = ChooseCapability(capabilities, framework, *wanted);
+            chosen->video_type = found.video_type;
+            chosen->width = found.width;
+            chosen->height = found.height;
+            // Some cameras tell no rate.
+            if (found.max_frame_rate > 0 && found.max_frame_rate < wanted->frame_rate)
+                chosen->frame_rate = found.max_frame_rate;
+            return ZEL_S_OK;
+        });
+        if (result != ZEL_S_OK) return result;
     }
     KivLog(2, "CKivVideoCapDeviceWrapper::SelectCaptureFormat type = ", chosen->video_type,
            ", width = ", chosen->width, ", height = ", chosen->height, ", fps = ", chosen->frame_rate);
@@ -146,10 +159,13 @@ KivResult CKivVideoCapDeviceWrapper::SelectCaptureFormat(uint32_t framework, con
 }
 
 KivResult CKivVideoCapDeviceWrapper::SetDeviceSink(IKivVideoCapDeviceSink* sink) {
-    for (const Way& way : m_ways) {
-        if (way.device) way.device->SetDeviceSink(sink);
+    KivResult result = ZEL_S_OK;
+    for (Way& way : m_ways) {
+        if (!way.device) continue;
+        const KivResult set = Ask(way, [&](auto& device) { return device.SetDeviceSink(sink); });
+        if (set != ZEL_S_OK) result = set;
     }
-    return ZEL_S_OK;
+    return result;
 }
 
 }  // namespace torva

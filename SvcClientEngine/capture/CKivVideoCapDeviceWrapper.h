@@ -41,6 +41,8 @@ private:
         return way.device && (m_framework == KIV_CAP_FRAMEWORK_AUTO || m_framework == way.framework);
     }
     template <class Question>
+    KivResult Ask(Way& way, Question question);
+    template <class Question>
     KivResult AskAll(Question question);
     template <class Question>
     KivResult AskOpen(Question question);

@@ -1,6 +1,7 @@
 #include "CKivVideoCapEngineWrapper.h"
 
 #include "KivCaptureFactories.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -108,42 +109,51 @@ KivResult CKivVideoCapEngineWrapper::QueryInterface(const KivIid& iid, void** ou
     return CPnUnknown::QueryInterface(iid == IKivVideoProvider::kIid ? IKivVideoCapEngine::kIid : iid, out);
 }
 
+// Without memory hosts get an answer, too.
+template <class Question>
+KivResult CKivVideoCapEngineWrapper::Ask(Question question) {
+    if (!m_engine) return ZEL_E_PLATFORM;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return question(*m_engine); });
+}
+
 KivResult CKivVideoCapEngineWrapper::AppendVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    return m_engine ? m_engine->AppendVideoDeliverer(deliverer) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.AppendVideoDeliverer(deliverer); });
 }
 KivResult CKivVideoCapEngineWrapper::RemoveVideoDeliverer(IKivVideoDeliverer* deliverer) {
-    return m_engine ? m_engine->RemoveVideoDeliverer(deliverer) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.RemoveVideoDeliverer(deliverer); });
 }
 KivResult CKivVideoCapEngineWrapper::ForEachVideoDeliverer(KivDelivererCallback callback, void* context) {
-    return m_engine ? m_engine->ForEachVideoDeliverer(callback, context) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.ForEachVideoDeliverer(callback, context); });
 }
 KivResult CKivVideoCapEngineWrapper::SetSink(IKivVideoCapEngineSink* sink) {
-    return m_engine ? m_engine->SetSink(sink) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.SetSink(sink); });
 }
 KivResult CKivVideoCapEngineWrapper::Start(bool synchronous) {
-    return m_engine ? m_engine->Start(synchronous) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.Start(synchronous); });
 }
 KivResult CKivVideoCapEngineWrapper::Stop() {
-    return m_engine ? m_engine->Stop() : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.Stop(); });
 }
 KivResult CKivVideoCapEngineWrapper::GetOutputVideoFormat(KivVideoFormat* format) {
-    return m_engine ? m_engine->GetOutputVideoFormat(format) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.GetOutputVideoFormat(format); });
 }
 KivResult CKivVideoCapEngineWrapper::IsSameDevice(const char16_t* name) {
-    return m_engine ? m_engine->IsSameDevice(name) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.IsSameDevice(name); });
 }
 KivResult CKivVideoCapEngineWrapper::HasPropertyPage() {
-    return m_engine ? m_engine->HasPropertyPage() : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.HasPropertyPage(); });
 }
 KivResult CKivVideoCapEngineWrapper::ShowPropertyPage(const char* title, uint32_t title_length,
                                                       void* parent_window) {
-    return m_engine ? m_engine->ShowPropertyPage(title, title_length, parent_window) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) {
+        return engine.ShowPropertyPage(title, title_length, parent_window);
+    });
 }
 KivResult CKivVideoCapEngineWrapper::SetOption(uint32_t option, const void* value, uint32_t size) {
-    return m_engine ? m_engine->SetOption(option, value, size) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.SetOption(option, value, size); });
 }
 KivResult CKivVideoCapEngineWrapper::GetOption(uint32_t option, void* value, uint32_t size) {
-    return m_engine ? m_engine->GetOption(option, value, size) : ZEL_E_PLATFORM;
+    return Ask([&](IKivVideoCapEngine& engine) { return engine.GetOption(option, value, size); });
 }
 
 }  // namespace torva

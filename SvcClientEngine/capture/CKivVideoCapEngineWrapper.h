@@ -43,6 +43,8 @@ private:
     ~CKivVideoCapEngineWrapper() override;
     KivResult CreateDShowCapEngine(const Order& order);
     KivResult CreateMFCapEngine(const Order& order);
+    template <class Question>
+    KivResult Ask(Question question);
 
     KivPtr<IKivVideoCapEngine> m_engine;
 };

@@ -66,6 +66,16 @@ std::shared_ptr<CCamera> CCamera::Find(std::string_view instance) {
     return found != GetTable().cameras.end() ? *found : nullptr;
 }
 
+void CCamera::Unplug() {
+    m_plugged.store(false, std::memory_order_relaxed);
+    SetHanging(false);
+}
+
+void CCamera::SetHanging(bool hangs) {
+    m_hangs = hangs;
+    hangs ? ResetEvent(m_driver_returns) : SetEvent(m_driver_returns);
+}
+
 namespace KivTesting {
 
 void SetCameras(std::vector<Camera> cameras) {
@@ -98,6 +108,10 @@ void SilenceCamera(const std::string& instance, bool silent) {
 
 void CoverCamera(const std::string& instance, int32_t shutter) {
     if (const auto camera = CCamera::Find(instance)) camera->SetShutter(shutter);
+}
+
+void HangCamera(const std::string& instance, bool hangs) {
+    if (const auto camera = CCamera::Find(instance)) camera->SetHanging(hangs);
 }
 
 }  // namespace KivTesting

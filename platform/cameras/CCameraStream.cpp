@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 #include "CameraScene.h"
 #include "KivFaults.h"
@@ -46,6 +47,7 @@ size_t GetCameraPictureSize(uint32_t subtype, int32_t width, int32_t height, uin
 std::unique_ptr<CCameraStream> CCameraStream::Open(std::shared_ptr<CCamera> camera, uint32_t subtype,
                                                    int32_t width, int32_t height, int64_t interval) {
     if (!camera->Take()) return nullptr;
+    if (interval <= 0) interval = 333333;
     return std::unique_ptr<CCameraStream>(new CCameraStream(std::move(camera), {0, subtype, width, height, 0},
                                                             std::max<int64_t>(interval, 10000)));
 }
@@ -71,7 +73,7 @@ CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pit
     while (GetDue(m_next + 1) <= now) ++m_next;
     m_picture.index = static_cast<uint32_t>(m_next++);
     m_picture.pitch = pitch;
-    if (!m_camera->SendsPictures()) return Outcome::kNothing;
+    if (!m_camera->SendsPictures() || room.empty()) return Outcome::kNothing;
     const size_t size = GetCameraPictureSize(m_picture.subtype, m_picture.width, m_picture.height, pitch);
     if (size > room.size() && GetPictureKind(m_picture.subtype) != PictureKind::kCompressed)
         return Outcome::kNothing;
@@ -79,10 +81,13 @@ CCameraStream::Outcome CCameraStream::Take(std::span<uint8_t> room, uint32_t pit
     const auto& paint = m_camera->GetDescription().paint;
     length = room.size();
     if (GetPictureKind(m_picture.subtype) != PictureKind::kCompressed) {
-        paint ? paint(m_picture, room) : PaintMovingPicture(m_picture, room);
-        if (KivTakeFault("CameraPicture") != 0) {  // half of it gets lost
+        const bool is_cut = KivTakeFault("CameraPicture") != 0;
+        std::vector<uint8_t> whole(is_cut ? length : 0);
+        const std::span<uint8_t> painted = is_cut ? whole : room;
+        paint ? paint(m_picture, painted) : PaintMovingPicture(m_picture, painted);
+        if (is_cut) {
             length /= 2;
-            ClearRoom(room.subspan(length));
+            std::ranges::copy(painted.first(length), room.begin());
         }
         return Outcome::kPicture;
     }

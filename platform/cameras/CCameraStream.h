@@ -23,7 +23,8 @@ public:
     ~CCameraStream();
 
     uint64_t GetWait() const;  // microseconds until the next picture
-    // Paints the picture that is due, in rows of that pitch. `length` is how much of the room it took.
+    // Paints the picture that is due, in rows of that pitch. `length` is how much of the room it took. Without
+    // any room the picture is lost.
     Outcome Take(std::span<uint8_t> room, uint32_t pitch, size_t& length);
     int64_t GetTime() const;  // of the last picture since the first one's beginning, in 100 ns
     int64_t GetInterval() const { return m_interval; }

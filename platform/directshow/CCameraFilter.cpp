@@ -56,8 +56,14 @@ HRESULT CCameraFilter::NonDelegatingQueryInterface(REFIID id, void** out) {
 }
 
 HRESULT CCameraFilter::Run(REFERENCE_TIME start) {
+    m_camera->EnterDriver();
     const HRESULT result = CBaseFilter::Run(start);
     return FAILED(result) || !m_output.IsConnected() ? result : m_output.Start();
+}
+
+HRESULT CCameraFilter::Stop() {
+    m_camera->EnterDriver();
+    return CBaseFilter::Stop();
 }
 
 void CCameraFilter::ReportLoss() {
@@ -69,6 +75,7 @@ void CCameraFilter::ReportLoss() {
 }
 
 HRESULT CCameraFilter::Get(LONG property, LONG* value, LONG* flags) {
+    m_camera->EnterDriver();
     if (const HRESULT fault = TakeFault("IAMCameraControl::Get")) return fault;
     if (property != kPrivacy || m_camera->GetShutter() < 0) return kNoSuchProperty;
     *value = m_camera->GetShutter();

@@ -32,6 +32,7 @@ public:
     CBasePin* GetPin(int index) override;
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override;
     HRESULT Run(REFERENCE_TIME start) override;
+    HRESULT Stop() override;
     HRESULT Get(LONG property, LONG* value, LONG* flags) override;
     HRESULT GetPages(CAUUID* pages) override;
 

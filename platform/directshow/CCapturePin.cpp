@@ -26,7 +26,7 @@ uint32_t GetLetters(const GUID& subtype) {
 }
 
 int64_t GetInterval(float rate) {
-    return std::llround(1e7 / rate);
+    return rate > 0 ? std::llround(1e7 / rate) : 0;
 }
 
 // The system's own record, with the size of an uncompressed picture as it truly is.
@@ -237,9 +237,9 @@ void CCapturePin::OnTimer(CKoTimerWrapperID*) {
 CCameraStream::Outcome CCapturePin::SendPicture() {
     KivPtr<IMediaSample> sample;
     BYTE* buffer = nullptr;
-    if (FAILED(GetDeliveryBuffer(sample.Out(), 0)) || FAILED(sample->GetPointer(&buffer)))
-        return CCameraStream::Outcome::kNothing;
     size_t length = 0;
+    if (FAILED(GetDeliveryBuffer(sample.Out(), 0)) || FAILED(sample->GetPointer(&buffer)))
+        return m_stream->Take({}, m_pitch, length);
     const auto room = std::span<uint8_t>(buffer, std::max<LONG>(sample->GetSize(), 0));
     const CCameraStream::Outcome outcome = m_stream->Take(room, m_pitch, length);
     if (outcome != CCameraStream::Outcome::kPicture) return outcome;

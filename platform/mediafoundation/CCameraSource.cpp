@@ -15,7 +15,8 @@ UINT64 Pair(UINT32 high, UINT32 low) {
     return UINT64{high} << 32 | low;
 }
 UINT64 Rate(float rate) {
-    return Pair(static_cast<UINT32>(std::lround(rate * 1000)), 1000);
+    const UINT32 denominator = rate == std::trunc(rate) ? 1 : 10000;
+    return Pair(static_cast<UINT32>(std::lround(rate * denominator)), denominator);
 }
 
 KivPtr<IMFMediaType> MakeType(const CCamera& camera, const KivTesting::CameraFormat& format, int32_t width,
@@ -26,9 +27,11 @@ KivPtr<IMFMediaType> MakeType(const CCamera& camera, const KivTesting::CameraFor
     type->SetGUID(MF_MT_MAJOR_TYPE, MFMediaType_Video);
     type->SetGUID(MF_MT_SUBTYPE, subtype);
     type->SetUINT64(MF_MT_FRAME_SIZE, Pair(width, height));
-    type->SetUINT64(MF_MT_FRAME_RATE, Rate(format.max_rate));
-    type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MIN, Rate(format.min_rate));
-    type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MAX, Rate(format.max_rate));
+    if (format.max_rate > 0) {
+        type->SetUINT64(MF_MT_FRAME_RATE, Rate(format.max_rate));
+        type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MIN, Rate(format.min_rate));
+        type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MAX, Rate(format.max_rate));
+    }
     if (format.subtype == 0 && IsBottomUp(camera.GetDescription()))
         type->SetUINT32(MF_MT_DEFAULT_STRIDE, 0 - GetCameraPitch(format.subtype, width));
     return type;
@@ -89,6 +92,7 @@ public:
     HRESULT ActivateObject(REFIID id, void** object) override {
         if (const uint32_t fault = KivTakeFault("IMFActivate::ActivateObject"))
             return static_cast<HRESULT>(fault);
+        m_camera->EnterDriver();
         if (!m_camera->IsPlugged()) return MF_E_VIDEO_RECORDING_DEVICE_INVALIDATED;
         std::lock_guard lock(m_source_lock);
         if (!m_source) m_source = KivAdopt(new CCameraSource(m_camera));
@@ -135,10 +139,12 @@ HRESULT CCameraSource::CreatePresentationDescriptor(IMFPresentationDescriptor** 
 }
 
 HRESULT CCameraSource::Shutdown() {
+    m_camera->EnterDriver();
     return m_shut_down.exchange(true) ? MF_E_SHUTDOWN : S_OK;
 }
 
 HRESULT CCameraSource::Get(LONG property, LONG* value, LONG* flags) {
+    m_camera->EnterDriver();
     if (const uint32_t fault = KivTakeFault("IAMCameraControl::Get")) return static_cast<HRESULT>(fault);
     if (property != kPrivacy || !m_camera->IsPlugged()) return E_FAIL;
     *value = m_camera->GetShutter();

@@ -48,6 +48,16 @@ KivPtr<IMFMediaBuffer> MakeBuffer(std::vector<uint8_t> bytes, const Format& form
     return KivAdopt<IMFMediaBuffer>(new CPictureRows(std::move(bytes), shape));
 }
 
+// Drivers know their own rate by its digits: 25000/1000 isn't 25/1.
+bool HasRateWrittenAnew(IMFMediaType& type, IMFMediaType& native) {
+    const Format format = Format::Read(type), own = Format::Read(native);
+    UINT64 rate = 0, own_rate = 0;
+    type.GetUINT64(MF_MT_FRAME_RATE, &rate);
+    native.GetUINT64(MF_MT_FRAME_RATE, &own_rate);
+    return format.subtype == own.subtype && format.width == own.width && format.height == own.height &&
+           format.interval == own.interval && rate != own_rate;
+}
+
 // What a reader does on the work queue, where its last calls may outlast it.
 class CReading final : public CKoTimerWrapperIDSink, public std::enable_shared_from_this<CReading> {
 public:
@@ -109,6 +119,7 @@ private:
         const auto self = shared_from_this();
         HRESULT status = S_OK;
         KivPtr<IMFSample> sample;
+        DWORD flags = 0;
         int64_t time = 0;
         {
             std::lock_guard lock(m_lock);
@@ -116,8 +127,10 @@ private:
             sample = TakePicture(&status, &time);
             if (!sample && status == S_OK) return AwaitPicture();
             m_asked = false;
+            flags = KivTakeFault("OnReadSample flags");  // in place of a picture
+            if (flags != 0) sample.Reset();
         }
-        m_callback->OnReadSample(status, 0, 0, time, sample.Get());
+        m_callback->OnReadSample(status, 0, flags, time, sample.Get());
     }
 
     KivPtr<IMFSample> TakePicture(HRESULT* status, int64_t* time) {
@@ -174,6 +187,8 @@ public:
             return static_cast<HRESULT>(fault);
         if (m_source->GetCamera()->GetDescription().obedience != KivTesting::CameraObedience::kTakes)
             return MF_E_INVALIDMEDIATYPE;
+        for (const auto& native : GetNativeMediaTypes(*m_source->GetCamera()))
+            if (HasRateWrittenAnew(*type, *native)) return MF_E_INVALIDMEDIATYPE;
         m_current = KivPtr(type);
         m_reading->SetFormat(Format::Read(*type));
         return S_OK;
@@ -184,6 +199,7 @@ public:
         return actual_stream || sample ? E_INVALIDARG : m_reading->Ask();
     }
     HRESULT Flush(DWORD) override {
+        m_source->GetCamera()->EnterDriver();
         m_reading->Flush();
         return S_OK;
     }

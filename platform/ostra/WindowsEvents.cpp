@@ -130,20 +130,23 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD
 
 uintptr_t _beginthreadex(void*, unsigned, unsigned (*start)(void*), void* argument, unsigned, unsigned*) {
     if (KivTakeFault("_beginthreadex")) return 0;
-    const auto ended = std::make_shared<CEvent>(true, false);
-    std::promise<void> counted;
-    std::future<void> is_counted = counted.get_future();
+    HANDLE thread = nullptr;
     try {
+        const auto ended = std::make_shared<CEvent>(true, false);
+        std::promise<void> counted;
+        const std::future<void> is_counted = counted.get_future();
+        thread = KivMakeHandle(ended);
         std::thread([=, counted = std::move(counted)]() mutable {
             static thread_local Life life(ended);
             counted.set_value();
             start(argument);
         }).detach();
-    } catch (const std::system_error&) {
+        is_counted.wait();             // from now on the mock time waits for the thread
+    } catch (const std::exception&) {  // there is no thread, or no memory for one
+        if (thread) CloseHandle(thread);
         return 0;
     }
-    is_counted.wait();  // from now on the mock time waits for the thread
-    return reinterpret_cast<uintptr_t>(KivMakeHandle(ended));
+    return reinterpret_cast<uintptr_t>(thread);
 }
 
 DWORD GetTickCount() {

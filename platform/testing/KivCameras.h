@@ -15,8 +15,8 @@ struct CameraFormat {
     uint32_t subtype = 0;  // four letters as the system packs them; 0: RGB of 24 bits
     int32_t width = 640, height = 480;
     int32_t largest_width = 0, largest_height = 0,
-            step = 0;  // a range that begins with width x height; 0: none
-    float min_rate = 30, max_rate = 30;
+            step = 0;                    // a range that begins with width x height; 0: none
+    float min_rate = 30, max_rate = 30;  // 0: it tells none, and has thirty
 };
 
 struct CameraPicture {
@@ -45,10 +45,13 @@ struct Camera {
 
 void SetCameras(std::vector<Camera> cameras);
 // While a camera runs. Windows that asked for it hear of the first two inside the call, those of other threads
-// as soon as these look for messages. Failing calls are for FailNext, "IMediaControl::Run" for example.
+// as soon as these look for messages. Failing calls are for FailNext, "IMediaControl::Run" for example; of a
+// "CameraPicture" only the first half arrives.
 void PlugCamera(const Camera& camera);
 void UnplugCamera(const std::string& instance);
 void SilenceCamera(const std::string& instance, bool silent);
 void CoverCamera(const std::string& instance, int32_t shutter);  // as IAMCameraControl tells it
+// Its driver doesn't return from any call, nor send pictures, until this ends or the camera is unplugged.
+void HangCamera(const std::string& instance, bool hangs);
 
 }  // namespace KivTesting

@@ -81,6 +81,16 @@ TEST_F(StartupTest, AThreadHasComOnceItAsks) {
     }).join();
 }
 
+// The last user's thread has COM from somebody else.
+TEST_F(StartupTest, ComEndsWhereItWasBegun) {
+    std::thread([] { EXPECT_EQ(TorvaKivInit(0), ZEL_S_OK); }).join();
+    std::thread([] {
+        EXPECT_EQ(TorvaKivInitThreadContext(), 0u);
+        EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
+        EXPECT_EQ(TorvaKivInitThreadContext(), 1u);
+    }).join();
+}
+
 TEST_F(StartupTest, TheMachineDecidesAboutTheCameraFramework) {
     const struct {
         const char* what;

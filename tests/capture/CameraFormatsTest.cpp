@@ -55,11 +55,29 @@ TEST(CameraFormatsTest, SizeIsTheOneAskedFor) {
     EXPECT_EQ(cases, 288);
 }
 
-// The nearest that the camera has. Asked for five it gives thirty, of which the engine takes as many.
+// Nor does any: the camera keeps its own.
+TEST(CameraFormatsTest, SizeMayBeBeyondAllNumbers) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(-1);
+    for (const uint32_t type : {zel::ZelI420, zel::ZelBGR24}) {
+        const KivVideoFormat wanted{
+            .video_type = type, .width = 640, .height = 0x80000000, .frame_rate = 1e-30f};
+        const Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0), &wanted);
+        KivVideoFormat told;
+        EXPECT_EQ(engine->Start(true), ZEL_S_OK);
+        EXPECT_EQ(engine->GetOutputVideoFormat(&told), ZEL_S_OK);
+        engine->Stop();
+        EXPECT_EQ(told.height, 480u);
+    }
+}
+
+// The nearest that the camera has, if it can be in the type asked for. Asked for five it gives thirty, of which
+// the engine takes as many.
 TEST(CameraFormatsTest, RateIsTheNearest) {
     const KivTestScope scope;
     KivTesting::KeepLog(-1);
-    KivTesting::SetCameras({{.formats = {{.subtype = Letters("YUY2"), .min_rate = 15}}}});
+    KivTesting::SetCameras({{.formats = {{.subtype = Letters("MJPG"), .min_rate = 5},
+                                         {.subtype = Letters("YUY2"), .min_rate = 15}}}});
     for (const auto& [asked, given] : {std::pair(5.f, 30.f), {5.1f, 15.f}, {20.f, 20.f}, {60.f, 30.f}}) {
         const KivVideoFormat wanted{
             .video_type = zel::ZelYUY2, .width = 640, .height = 480, .frame_rate = asked};
@@ -69,6 +87,7 @@ TEST(CameraFormatsTest, RateIsTheNearest) {
         EXPECT_EQ(engine->GetOutputVideoFormat(&told), ZEL_S_OK);
         engine->Stop();
         EXPECT_NEAR(told.frame_rate, given, 0.001) << asked;
+        EXPECT_EQ(told.video_type == zel::ZelYUY2, asked < 60) << asked;
     }
 }
 

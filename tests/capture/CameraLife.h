@@ -24,6 +24,9 @@ struct CameraLife {
 inline void Silence(bool silent) {
     KivTesting::SilenceCamera(KivTesting::Camera{}.instance, silent);
 }
+inline void Hang(bool hangs) {
+    KivTesting::HangCamera(KivTesting::Camera{}.instance, hangs);
+}
 inline void Cover(bool covered) {
     KivTesting::CoverCamera(KivTesting::Camera{}.instance, covered);
 }

@@ -8,7 +8,7 @@ class Watch final : public torva::CKivCaptureWatch {
 public:
     Watch(const Rules& rules, torva::CKivCaptureFrames& frames,
           torva::CKivHostLink<torva::IKivVideoCapEngineSink>& sink, torva::IKivVideoCapDevice& device)
-        : CKivCaptureWatch(rules, frames, sink, device) {}
+        : CKivCaptureWatch(rules, &device, frames, sink, static_cast<torva::CKivBaseVideoCapDevice&>(device)) {}
 
 private:
     Verdict JudgeStart(KivResult*) override { return Verdict::kDecided; }

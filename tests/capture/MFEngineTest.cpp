@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "CKivMFVideoCaptureDevice.h"
+#include "KivDriverThread.h"
 #include "MediaFoundationHost.h"
 
 namespace kivtest {
@@ -110,6 +111,39 @@ TEST_F(MFEngineTest, AStoppedStartDoesntHoldTheCamera) {
     ASSERT_EQ(engine->Start(false), ZEL_S_OK);
     camera.StopCapture(opening.get());
     EXPECT_EQ(Hear(1), (Notes{"size 160x120", "type 5", "start 0"}));
+    engine->Stop();
+}
+
+// Calls of the host end, whatever the driver does, and a late success changes nothing.
+TEST_F(MFEngineTest, AHungDriverDoesntKeepTheHost) {
+    const auto measure = [](const std::function<void()>& call) {
+        std::atomic<uint64_t> lasted{0};
+        CloseHandle(torva::KivBeginDriverThread([&] {
+            const uint64_t begin = KivNowMs();
+            call();
+            lasted = KivNowMs() - begin;
+        }));
+        KivTesting::AdvanceTime(20 * kSecond);
+        return lasted.load();
+    };
+    Engine engine = Make(kSmall);
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    EXPECT_EQ(Hear(1).size(), 3u);
+    KivTesting::HangCamera(kCamera.instance, true);
+    EXPECT_EQ(measure([&] { engine->Stop(); }), 10000u);
+    KivTesting::HangCamera(kCamera.instance, false);
+    EXPECT_TRUE(Hear(1).empty());
+    consumer->Take();
+
+    KivTesting::HangCamera(kCamera.instance, true);
+    KivResult started = ZEL_S_OK;
+    EXPECT_EQ(measure([&] { started = engine->Start(false); }), 15000u);
+    EXPECT_EQ(started, ZEL_E_VIDEO_CAMERA);
+    KivTesting::HangCamera(kCamera.instance, false);
+    EXPECT_TRUE(Hear(1).empty());
+    EXPECT_TRUE(consumer->Take().empty());
+    ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+    EXPECT_EQ(Hear(1), (Notes{"size 160x120", "start 0"}));
     engine->Stop();
 }
 

@@ -193,6 +193,7 @@ TEST(VideoTypes, BestCameraCapability) {
         {"too small, too slow, no picture",
          {{1, 1279, 720, 5, 30}, {1, 1280, 720, 5, 14}, {20, 1280, 720, 5, 30}},
          -1},
+        {"a rounded rate", {{1, 1280, 720, 5, 14.9995f}}, 0},
         {"nearest size", {{1, 1920, 1080, 5, 30}, {5, 1280, 800, 5, 30}, {1, 1600, 900, 5, 30}}, 1},
         {"same width: wide screen beats nearer",
          {{1, 1280, 800, 5, 30}, {1, 1280, 960, 5, 30}, {1, 1280, 720, 5, 30}},

@@ -21,8 +21,8 @@ public:
 private:
     ~CKivEnumVideoCapDevice() override;
 
-    const KivComScope m_com;
-    KivPtr<IEnumMoniker> m_monikers;  // null: there is no camera
+    const KivComScope m_com{COINIT_APARTMENTTHREADED};  // the thread is the host's
+    KivPtr<IEnumMoniker> m_monikers;                    // null: there is no camera
 };
 
 }  // namespace torva

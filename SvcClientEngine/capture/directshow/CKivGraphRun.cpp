@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "KivComScope.h"
+#include "KivCatchNoMemory.h"
+#include "KivDriverThread.h"
 #include "KivLog.h"
-#include "KivMediaUtil.h"
 #include "KivProcessState.h"
 
 namespace torva {
@@ -14,7 +14,6 @@ namespace {
 constexpr CKivCaptureWatch::Rules kRules{"CKivVideoCapEngine", 3, true};
 constexpr int32_t kFirstPictureLimit = 5000;  // ms
 constexpr DWORD kOthersLimit = 5000;
-constexpr DWORD kStopLimit = 10000;
 constexpr uint32_t kMediaFoundation = 2;
 
 // All runs that may still have a camera.
@@ -45,17 +44,14 @@ bool LeaveDirectShow() {
 }  // namespace
 
 CKivGraphRun::CKivGraphRun(const Setup& setup)
-    : CKivCaptureWatch(kRules, *setup.frames, *setup.sink, *setup.device),
+    : CKivCaptureWatch(kRules, setup.engine, *setup.frames, *setup.sink, *setup.device),
       m_setup(setup),
       m_camera(setup.device->GetUniqueNameString()),
-      m_graph({setup.device, setup.allocator, setup.format, this}) {
-    m_setup.engine->AddRef();
-}
+      m_graph({setup.device, setup.allocator, setup.format, this}),
+      m_begin_tick(GetTickCount()) {}
 
-// Maybe on the camera's thread, where no engine may end.
 CKivGraphRun::~CKivGraphRun() {
     if (m_thread) CloseHandle(m_thread);
-    KivPostInvokeEvent(m_setup.engine);
 }
 
 KivResult CKivGraphRun::CreateEvents() {
@@ -83,20 +79,15 @@ KivResult CKivGraphRun::StartThread() {
         std::erase_if(runs.list, [](const auto& one) { return one.expired(); });
         runs.list.push_back(self);
     }
-    auto argument = std::make_unique<std::shared_ptr<CKivGraphRun>>(self);
-    m_thread = reinterpret_cast<HANDLE>(
-        _beginthreadex(nullptr, 0, &CKivGraphRun::GraphThreadProc, argument.get(), 0, nullptr));
-    if (!m_thread) {
-        KivLog(0, "CKivVideoCapEngine::Start() Failed to _beginthreadex.   errorcode=", GetLastError());
-        return ZEL_E_VIDEO_CAMERA;
-    }
-    (void)argument.release();
-    return ZEL_S_OK;
+    m_thread = KivBeginDriverThread([self] { self->RunGraph(); });
+    if (m_thread) return ZEL_S_OK;
+    KivLog(0, "CKivVideoCapEngine::Start() Failed to _beginthreadex.   errorcode=", GetLastError());
+    return ZEL_E_VIDEO_CAMERA;
 }
 
 KivResult CKivGraphRun::WaitForStart() {
-    WaitForSingleObject(m_started.Get(), INFINITE);
-    return m_result;
+    const bool done = WaitForSingleObject(m_started.Get(), kStartLimit) == WAIT_OBJECT_0;
+    return done ? m_result.load() : ZEL_E_VIDEO_CAMERA;
 }
 
 void CKivGraphRun::Stop() {
@@ -104,17 +95,9 @@ void CKivGraphRun::Stop() {
     if (End() == CKivCallGate::End::kIdle && m_thread) WaitForSingleObject(m_thread, kStopLimit);
 }
 
-unsigned CKivGraphRun::GraphThreadProc(void* argument) {
-    const std::unique_ptr<std::shared_ptr<CKivGraphRun>> run(
-        static_cast<std::shared_ptr<CKivGraphRun>*>(argument));
-    (*run)->RunGraph();
-    return 0;
-}
-
 void CKivGraphRun::RunGraph() {
-    const KivComScope com;
     KivLogThis(2, "CKivVideoCapEngine::OnAsyncStart() begin");
-    const KivResult result = AwaitOthers() ? m_graph.Start() : ZEL_E_FAIL;
+    const KivResult result = StartGraph();
     m_start_tick = GetTickCount();
     m_result = result;
     m_started.Set();
@@ -122,6 +105,10 @@ void CKivGraphRun::RunGraph() {
     OnStartThreadExit();
     m_graph.TearDown();
     m_ended.Set();
+}
+
+KivResult CKivGraphRun::StartGraph() {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return AwaitOthers() ? m_graph.Start() : ZEL_E_FAIL; });
 }
 
 // Stopped runs may still be giving the same camera back. False: this one was stopped meanwhile.
@@ -144,7 +131,7 @@ void CKivGraphRun::OnStartThreadExit() {
         KivLogThis(2, "CKivVideoCapEngine::OnStartThreadExit() restart event trigger");
         KivLogThis(2, "CKivVideoCapEngine::Restart() begin");
         m_graph.TearDown();
-        const KivResult result = m_graph.Start();
+        const KivResult result = StartGraph();
         KivLogThis(2, "CKivVideoCapEngine::Restart() end, ret=", result);
         m_restart.Reset();
         ForgetSilence();
@@ -153,7 +140,12 @@ void CKivGraphRun::OnStartThreadExit() {
 }
 
 CKivCaptureWatch::Verdict CKivGraphRun::JudgeStart(KivResult* result) {
-    if (!m_started.IsSet()) return Verdict::kOpen;
+    if (!m_started.IsSet()) {
+        if (GetTickCount() - m_begin_tick < kStartLimit) return Verdict::kOpen;
+        KivLogThis(0, "CKivVideoCapEngine::OnStartTimer, the camera's driver doesn't return");
+        *result = ZEL_E_VIDEO_CAMERA;
+        return Verdict::kDecided;
+    }
     *result = m_result;
     switch (*result) {
         case ZEL_S_OK:
@@ -173,8 +165,10 @@ CKivCaptureWatch::Verdict CKivGraphRun::JudgeStart(KivResult* result) {
             return Verdict::kDecided;
         default:
             *result = ZEL_E_VIDEO_CAMERA;
-            return m_setup.restart && m_setup.restart(*this) == ZEL_S_OK ? Verdict::kRestarted
-                                                                         : Verdict::kDecided;
+            if (!m_setup.restart) return Verdict::kDecided;
+            return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return m_setup.restart(*this); }) == ZEL_S_OK
+                       ? Verdict::kRestarted
+                       : Verdict::kDecided;
     }
 }
 

@@ -29,7 +29,7 @@ private:
 class CKivGraphRun final : public CKivCaptureWatch, private IMVSGCallBack {
 public:
     struct Setup {
-        IPnUnknown* engine;  // whose parts these are: the run keeps it to its end
+        IPnUnknown* engine;  // whose parts these are
         CKivCaptureFrames* frames;
         CKivHostLink<IKivVideoCapEngineSink>* sink;
         CKivFramePath* path;
@@ -51,8 +51,8 @@ public:
     const CKivCaptureGraph& GetGraph() const { return m_graph; }
 
 private:
-    static unsigned GraphThreadProc(void* argument);
     void RunGraph();
+    KivResult StartGraph();
     bool AwaitOthers();
     void OnStartThreadExit();
     KivResult JudgeSilentStart() const;
@@ -70,6 +70,7 @@ private:
     CKivEvent m_restart;
     CKivEvent m_ended;  // the camera is free
     HANDLE m_thread = nullptr;
+    const uint32_t m_begin_tick;
     std::atomic<KivResult> m_result{ZEL_E_FAIL};
     std::atomic<uint32_t> m_start_tick{0};
 };

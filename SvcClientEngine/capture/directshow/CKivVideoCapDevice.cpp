@@ -7,6 +7,7 @@
 #include "DriverGuard.h"
 #include "InterfaceHookFactory.h"
 #include "KivLog.h"
+#include "KivTaskMemory.h"
 
 namespace torva {
 
@@ -40,6 +41,14 @@ KivResult Give(std::string_view text, bool needs_end, char* buffer, uint32_t* le
     if (text.size() < room) buffer[text.size()] = 0;
     return ZEL_S_OK;
 }
+
+// What a property bag gives.
+struct Value : VARIANT {
+    Value() { VariantInit(this); }
+    ~Value() { VariantClear(this); }
+    Value(const Value&) = delete;
+    Value& operator=(const Value&) = delete;
+};
 
 // A text of the registry, which may lack its final zero.
 KivWString ReadRegistryText(const KivWString& path, LPCWSTR name) {
@@ -169,15 +178,14 @@ bool CKivVideoCapDevice::IsKept(const Name& name) const {
 
 KivResult CKivVideoCapDevice::FillDisplayName() {
     if (IsKept(m_display_name)) return ZEL_S_OK;
-    LPOLESTR name = nullptr;
-    const HRESULT result = m_moniker->GetDisplayName(nullptr, nullptr, &name);
+    LPOLESTR found = nullptr;
+    const HRESULT result = m_moniker->GetDisplayName(nullptr, nullptr, &found);
+    const KivTaskMemory<OLECHAR> name(found);
     if (FAILED(result) || !name) {
         KivLog(0, "CKivVideoCapDevice::FillDisplayName() GetDisplayName Failed,hr=", result);
         return ZEL_E_FAIL;
     }
-    KivWString text = name;
-    CoTaskMemFree(name);
-    return Keep(m_display_name, std::move(text));
+    return Keep(m_display_name, name.get());
 }
 
 KivResult CKivVideoCapDevice::FillProperty(Name& name, LPCWSTR property, const char* function) {
@@ -188,13 +196,10 @@ KivResult CKivVideoCapDevice::FillProperty(Name& name, LPCWSTR property, const c
         KivLog(0, "CKivVideoCapDevice::", function, "() BindToStorage Failed,hr=", result);
         return ZEL_E_FAIL;
     }
-    VARIANT value;
-    VariantInit(&value);
+    Value value;
     result = properties->Read(property, &value, nullptr);
-    const bool is_text = SUCCEEDED(result) && value.vt == VT_BSTR;
-    KivWString text = is_text ? KivWString(value.bstrVal, SysStringLen(value.bstrVal)) : KivWString();
-    VariantClear(&value);
-    if (is_text) return Keep(name, std::move(text));
+    if (SUCCEEDED(result) && value.vt == VT_BSTR)
+        return Keep(name, KivWString(value.bstrVal, SysStringLen(value.bstrVal)));
     KivLog(0, "CKivVideoCapDevice::", function, "() pProp->Read Failed,hr=", result);
     return ZEL_E_FAIL;
 }

@@ -7,7 +7,6 @@
 #include "CapabilityList.h"
 #include "DriverGuard.h"
 #include "InterfaceHookFactory.h"
-#include "KivComScope.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -130,7 +129,6 @@ void ListByStreamConfig(IAMStreamConfig& config, int count, KivCameraCapabilitie
 
 // A driver that takes the process down leaves its mark for the next start.
 KivResult CKivVideoCapDevice::ReadFormats(Formats* formats) {
-    const KivComScope com;
     KivLogThis(2, "CKivVideoCapDevice::InitCapCapability(), get capability from dshow.");
     CKivProtection::SetValue(CKivProtection::kDShow, 1);
     const CKivProtectionGuard guard(CKivProtection::kDShow);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "KivFrameRate.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -20,23 +21,26 @@ int64_t GetInterval(float frame_rate) {
     return static_cast<int64_t>(10000000.0f / frame_rate);
 }
 
-// Cameras round the ends of their ranges as they like: an interval beside one becomes that one.
-int64_t FitInterval(int64_t interval, const VIDEO_STREAM_CONFIG_CAPS& caps) {
-    const auto is_same = [&](int64_t bound) {
-        return std::abs(interval - bound) <= 1 ||
-               KivFloatNearlyEqual(10000000.0f / static_cast<float>(interval),
-                                   10000000.0f / static_cast<float>(bound));
-    };
-    for (const int64_t bound : {caps.MinFrameInterval, caps.MaxFrameInterval})
-        if (interval > 0 && bound > 0 && is_same(bound)) return bound;
-    return interval;
-}
-
 struct Listed {
     KivMediaType type;
     VIDEO_STREAM_CONFIG_CAPS caps{};
 };
 using List = std::vector<Listed>;
+
+// What a listed format has for somebody who wants a rate.
+struct Offer {
+    Offer(const Listed& listed, float frame_rate) : interval(KivFrameRateToFrameInterval(frame_rate)) {
+        if (interval == 0) return;
+        if (listed.caps.MaxFrameInterval > 0)
+            interval = std::min<int64_t>(interval, listed.caps.MaxFrameInterval);
+        if (listed.caps.MinFrameInterval > 0)
+            interval = std::max<int64_t>(interval, listed.caps.MinFrameInterval);
+        distance = KivGetRateDistance(10000000.0f / static_cast<float>(interval), frame_rate);
+    }
+
+    int64_t interval;    // 0: any
+    float distance = 0;  // KivGetRateDistance
+};
 
 struct Size {
     int32_t width, height;
@@ -53,15 +57,13 @@ public:
     HRESULT Run();
 
 private:
-    // Which formats to look at, by their rates. The engine drops what comes too fast.
-    enum class Pace { kAsked, kAskedOrFaster, kFaster, kSlower };
+    enum class Pace { kAsked, kFaster };
 
     HRESULT ReadList();
     bool TryExactSubtype(float frame_rate, Pace pace);
-    bool TryListedRanges(Pace pace);
+    bool TryListedRanges();
     bool TryEachSubtype();
     bool TryCurrentType();
-    bool Covers(const Listed& listed, const Size& size, int64_t* interval, Pace pace) const;
     bool Ask(AM_MEDIA_TYPE& type, const Size& size, int64_t interval);
     bool VerifyVideoProperties(const Size& size);
 
@@ -69,7 +71,7 @@ private:
     const KivVideoFormat m_format;
     const GUID m_subtype;
     const Size m_size;
-    List m_list;
+    List m_list;  // the best rates first
 };
 
 // Some drivers have a list of another kind, which isn't read.
@@ -97,6 +99,8 @@ HRESULT CNegotiation::ReadList() {
             type && KivPictureInfo(*type).bitmap && KivGetVideoType(type->subtype, 0) != zel::ZelVideoTypeNone;
         if (found == S_OK && known && !IsIrregularMediaType(type)) m_list.push_back(std::move(listed));
     }
+    std::ranges::stable_sort(m_list, {},
+                             [&](const Listed& listed) { return Offer(listed, m_format.frame_rate).distance; });
     return S_OK;
 }
 
@@ -115,7 +119,7 @@ HRESULT CNegotiation::Run() {
     if (wants_type && TryExactSubtype(m_format.frame_rate, Pace::kFaster)) return tell();
 
     KivLog(2, "CKivVideoCapEngine::SetVideoProperties() step 1... [cid=0]");
-    bool found = TryListedRanges(Pace::kAskedOrFaster) || TryListedRanges(Pace::kSlower) || TryEachSubtype();
+    bool found = TryListedRanges() || TryEachSubtype();
     if (!found) {
         KivLog(2, "CKivVideoCapEngine::SetVideoProperties() step 2... [cid=0]");
         found = TryCurrentType();
@@ -126,35 +130,24 @@ HRESULT CNegotiation::Run() {
     return S_OK;
 }
 
-bool CNegotiation::Covers(const Listed& listed, const Size& size, int64_t* interval, Pace pace) const {
-    const int64_t shortest = listed.caps.MinFrameInterval, longest = listed.caps.MaxFrameInterval;
-    *interval = FitInterval(*interval, listed.caps);
-    const bool is_faster = longest > 0 && *interval > longest;
-    const bool is_slower = shortest > 0 && *interval > 0 && *interval < shortest;
-    if ((pace == Pace::kFaster && !is_faster) || (pace == Pace::kSlower && !is_slower)) return false;
-    if (pace != Pace::kAsked && is_faster) *interval = longest;
-    if (pace == Pace::kSlower) *interval = shortest;
-    return KivMatchStreamCaps(size.width, size.height, *interval, listed.type.get(), listed.caps);
-}
-
-// Only the first one that covers the format is tried.
+// Only the first one that covers the format is tried. The engine drops what comes too fast.
 bool CNegotiation::TryExactSubtype(float frame_rate, Pace pace) {
     const Size size{m_size.width, m_format.video_type == zel::ZelBGR24 ? -m_size.height : m_size.height};
     for (const Listed& listed : m_list) {
-        int64_t interval = KivFrameRateToFrameInterval(frame_rate);
-        if (listed.type->subtype == m_subtype && Covers(listed, size, &interval, pace))
-            return Ask(*listed.type, size, interval);
+        const Offer offer(listed, frame_rate);
+        const bool is_faster = offer.distance > 0 && offer.distance < kKivSlowerRate;
+        if ((pace == Pace::kAsked ? offer.distance == 0 : is_faster) && listed.type->subtype == m_subtype &&
+            KivMatchStreamCaps(size.width, size.height, offer.interval, listed.type.get(), listed.caps))
+            return Ask(*listed.type, size, offer.interval);
     }
     return false;
 }
 
-bool CNegotiation::TryListedRanges(Pace pace) {
-    if (pace == Pace::kSlower) {  // the fastest first
-        std::ranges::stable_sort(m_list, {}, [](const Listed& one) { return one.caps.MinFrameInterval; });
-    }
+bool CNegotiation::TryListedRanges() {
     return std::ranges::any_of(m_list, [&](const Listed& listed) {
-        int64_t interval = KivFrameRateToFrameInterval(m_format.frame_rate);
-        return Covers(listed, m_size, &interval, pace) && Ask(*listed.type, m_size, interval);
+        const int64_t interval = Offer(listed, m_format.frame_rate).interval;
+        return KivMatchStreamCaps(m_size.width, m_size.height, interval, listed.type.get(), listed.caps) &&
+               Ask(*listed.type, m_size, interval);
     });
 }
 
@@ -164,9 +157,7 @@ bool CNegotiation::TryEachSubtype() {
     for (const Listed& listed : m_list) {
         if (std::ranges::find(tried, listed.type->subtype) != tried.end()) continue;
         tried.push_back(listed.type->subtype);
-        if (Ask(*listed.type, m_size,
-                FitInterval(KivFrameRateToFrameInterval(m_format.frame_rate), listed.caps)))
-            return true;
+        if (Ask(*listed.type, m_size, Offer(listed, m_format.frame_rate).interval)) return true;
     }
     return false;
 }
@@ -237,7 +228,7 @@ bool IsInSteps(int64_t distance, int64_t step) {
 }  // namespace
 
 int64_t KivFrameRateToFrameInterval(float frame_rate) {
-    if (!(frame_rate > 0)) return 0;
+    if (!(frame_rate > 0.001f)) return 0;
     if (KivFloatNearlyEqual(frame_rate, 29.97f)) return GetInterval(29.97f);
     const float whole = std::round(frame_rate);
     const bool is_standard = whole >= 1 && whole <= 60 && KivFloatNearlyEqual(frame_rate, whole);

@@ -3,6 +3,8 @@
 #include <new>
 
 #include "KivCaptureFactories.h"
+#include "KivCatchNoMemory.h"
+#include "KivDriverThread.h"
 #include "KivLog.h"
 #include "KivMFPlatform.h"
 
@@ -23,7 +25,8 @@ KivResult CKIVMFVideoCapEngine::Init(IKivVideoCapDevice* device, const KivVideoF
     m_format = *format;
     m_frames.SetTargetRate(format->frame_rate);
     // What fails here fails again at the start, which tells.
-    m_device->GetReaderSink().SetMediaType(m_format);
+    KivCallDriver([camera = m_device, wanted = m_format] { camera->GetReaderSink().SetMediaType(wanted); },
+                  CKivCaptureWatch::kStartLimit);
     char name[512];
     uint32_t length = sizeof(name);
     m_device->GetFriendlyName(name, &length);
@@ -65,7 +68,7 @@ KivResult CKIVMFVideoCapEngine::Start(bool) {
         m_run = run = std::make_shared<CKivMFCaptureRun>(CKivMFCaptureRun::Setup{
             this, &m_frames, &m_sink, &m_deliverers, m_device.Get(), m_allocator.Get()});
     }
-    const KivResult result = Open(run);
+    const KivResult result = KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return Open(run); });
     if (result != ZEL_S_OK) {
         run->End();
         std::lock_guard lock(m_mutex);
@@ -79,14 +82,17 @@ KivResult CKIVMFVideoCapEngine::Open(const Run& run) {
         KivLogThis(0, "CKivVideoCapEngine::Start() Failed to SetTimer.   errorcode=", GetLastError());
         return ZEL_E_VIDEO_CAMERA;
     }
-    CKivMFSourceReaderSink& camera = m_device->GetReaderSink();
-    const HRESULT result = camera.StartCapture(m_format, run);
-    KivLogThis(2, "CKIVMFVideoCapEngine::Start() Result = ", result);
-    if (FAILED(result)) return KivMFResultToCode(result);
-    run->OnOpened();
-    // Somebody may have stopped it meanwhile, and found nothing to stop.
-    if (run->GetGate().IsClosed()) camera.StopCapture(run.get());
-    return ZEL_S_OK;
+    const auto result = std::make_shared<std::atomic<HRESULT>>(E_FAIL);
+    const auto open = [=, &camera = m_device->GetReaderSink(), wanted = m_format] {
+        const HRESULT started = camera.StartCapture(wanted, run);
+        if (SUCCEEDED(started)) run->OnOpened();
+        // Somebody may have stopped it meanwhile, and found nothing to stop.
+        if (run->GetGate().IsClosed()) camera.StopCapture(run.get());
+        *result = started;
+    };
+    KivCallDriver(open, CKivCaptureWatch::kStartLimit);
+    KivLogThis(2, "CKIVMFVideoCapEngine::Start() Result = ", result->load());
+    return KivMFResultToCode(*result);
 }
 
 KivResult CKIVMFVideoCapEngine::Stop() {
@@ -99,7 +105,9 @@ KivResult CKIVMFVideoCapEngine::Stop() {
     }
     if (run) {
         run->End();
-        m_device->GetReaderSink().StopCapture(run.get());
+        // The run keeps the engine, and so the camera.
+        KivCallDriver([=, &camera = m_device->GetReaderSink()] { camera.StopCapture(run.get()); },
+                      CKivCaptureWatch::kStopLimit);
         KivLogThis(2, "CKIVMFVideoCapEngine::Stop() Result = ", ZEL_S_OK);
         std::lock_guard lock(m_mutex);
         if (m_stopping == run) m_stopping = nullptr;

@@ -2,7 +2,6 @@
 
 #include "KivLog.h"
 #include "KivMFPlatform.h"
-#include "KivMediaUtil.h"
 #include "KivProcessState.h"
 #include "MjpgDecode.h"
 #include "mferror.h"
@@ -11,7 +10,6 @@ namespace torva {
 
 namespace {
 
-constexpr CKivCaptureWatch::Rules kRules{"CKIVMFVideoCapEngine", 10, false};
 constexpr uint32_t kFirstReadLimit = 5000;  // ms
 constexpr const char* kCallback = "CKIVMFVideoCapEngine::KivMFVideoCapEngineCallBack";
 
@@ -32,16 +30,6 @@ uint32_t TurnOver(uint32_t video_type) {
 }
 
 }  // namespace
-
-CKivMFCaptureRun::CKivMFCaptureRun(const Setup& setup)
-    : CKivCaptureWatch(kRules, *setup.frames, *setup.sink, *setup.device), m_setup(setup) {
-    m_setup.engine->AddRef();
-}
-
-// Maybe on the camera's thread, where no engine may end.
-CKivMFCaptureRun::~CKivMFCaptureRun() {
-    KivPostInvokeEvent(m_setup.engine);
-}
 
 void CKivMFCaptureRun::OnOpened() {
     m_opened_tick = GetTickCount();
@@ -93,9 +81,8 @@ void CKivMFCaptureRun::Transform(const KivMFPicture& picture) {
     if (!m_setup.frames->IsFrameAccepted()) return;
     KivVideoFormat format = m_format;
     format.timestamp = now;
-    if (picture.pitch < 0 || (picture.pitch == 0 && m_bottom_up)) {
-        format.video_type = TurnOver(format.video_type);
-    }
+    const bool bottom_up = picture.pitch != 0 ? picture.pitch < 0 : m_bottom_up;
+    if (bottom_up) format.video_type = TurnOver(format.video_type);
     m_dump.Write(format, picture.data, picture.length);
     if (format.video_type == zel::ZelMJPG) {
         DeliverDecoded(picture, format);

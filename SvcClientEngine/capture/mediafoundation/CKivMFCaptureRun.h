@@ -8,19 +8,19 @@
 namespace torva {
 
 // One start of a camera, up to its stop, and the way of its pictures to the consumers. Whoever still reads a
-// picture keeps the run, and the run the engine.
+// picture keeps the run.
 class CKivMFCaptureRun final : public CKivCaptureWatch, public IKivMFVideoSampleGrabber {
 public:
     struct Setup {
-        IPnUnknown* engine;  // whose parts these are, and which keeps the last two
+        IPnUnknown* engine;  // whose parts these are
         CKivCaptureFrames* frames;
         CKivHostLink<IKivVideoCapEngineSink>* sink;
         CDelivererMgr* deliverers;
         CKivMFVideoCaptureDevice* device;
         IKivVideoSampleAllocator* allocator;
     };
-    explicit CKivMFCaptureRun(const Setup& setup);
-    ~CKivMFCaptureRun() override;
+    explicit CKivMFCaptureRun(const Setup& setup)
+        : CKivCaptureWatch(kRules, setup.engine, *setup.frames, *setup.sink, *setup.device), m_setup(setup) {}
 
     void OnOpened();  // the camera reads; only now its pictures are waited for
 
@@ -31,6 +31,8 @@ public:
     bool IsOver() override { return GetGate().IsClosed(); }
 
 private:
+    static constexpr Rules kRules{"CKIVMFVideoCapEngine", 10, false};
+
     Verdict JudgeStart(KivResult* result) override;
     KivResult JudgeFirstRead(HRESULT status);
     void DeliverDecoded(const KivMFPicture& picture, KivVideoFormat format);

@@ -6,6 +6,7 @@
 #include "KivCaptureFactories.h"
 #include "KivLog.h"
 #include "KivMFPlatform.h"
+#include "KivTaskMemory.h"
 
 namespace torva {
 
@@ -47,9 +48,9 @@ HRESULT CKivMFEnumVideoCaptureDevice::ListDevices(const KivMFFunctions& platform
         return result;
     }
     KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() Enum devices udevicecount=", count);
-    std::vector<KivPtr<IMFActivate>> found;
-    for (UINT32 i = 0; i < count; ++i) found.push_back(KivAdopt(sources[i]));
-    CoTaskMemFree(sources);
+    const KivTaskMemory<IMFActivate*> owned(sources);
+    std::vector<KivPtr<IMFActivate>> found(count);
+    for (UINT32 i = 0; i < count; ++i) found[i] = KivAdopt(sources[i]);
     for (const auto& source : found) {
         const KivPtr device(new CKivMFVideoCaptureDevice(source));
         result = device->Init(static_cast<int32_t>(m_devices.size()));

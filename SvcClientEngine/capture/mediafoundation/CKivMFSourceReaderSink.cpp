@@ -3,10 +3,13 @@
 #include <atomic>
 
 #include "CMFBufferLock.h"
+#include "KivCatchNoMemory.h"
+#include "KivFrameRate.h"
 #include "KivGuidText.h"
 #include "KivLog.h"
 #include "KivMFPlatform.h"
 #include "KivSystemObject.h"
+#include "KivTaskMemory.h"
 #include "dshow.h"
 #include "mferror.h"
 
@@ -24,8 +27,8 @@ HRESULT ReadText(IMFActivate& activate, const GUID& key, KivWString* text) {
     LPWSTR value = nullptr;
     UINT32 length = 0;
     const HRESULT result = activate.GetAllocatedString(key, &value, &length);
+    const KivTaskMemory<WCHAR> owned(value);
     if (SUCCEEDED(result)) text->assign(value, length);
-    CoTaskMemFree(value);
     return result;
 }
 
@@ -57,8 +60,9 @@ public:
     }
 
     HRESULT OnReadSample(HRESULT status, DWORD, DWORD flags, LONGLONG time, IMFSample* sample) override {
+        // Asked for more, it would answer the same at once, again and again.
         const bool ends = (flags & (MF_SOURCE_READERF_ERROR | MF_SOURCE_READERF_ENDOFSTREAM)) != 0;
-        if (SUCCEEDED(status) && !sample && ends) status = E_FAIL;
+        if (SUCCEEDED(status) && ends) status = E_FAIL;
         m_sink->OnReadSample(m_reader, status, time, sample);
         return S_OK;
     }
@@ -224,9 +228,14 @@ HRESULT CKivMFSourceReaderSink::LoadDeviceCapabilities(std::vector<KivCameraCapa
     return FAILED(result) ? result : E_INVALIDARG;
 }
 
+// Without the lock: a driver that hangs in this may still be stopped.
 HRESULT CKivMFSourceReaderSink::GetPrivacyState(LONG* state) {
-    std::lock_guard lock(m_mutex);
-    const auto control = KivQueryObject<IAMCameraControl>(m_source.Get(), IID_IAMCameraControl);
+    KivPtr<IMFMediaSource> source;
+    {
+        std::lock_guard lock(m_mutex);
+        source = m_source;
+    }
+    const auto control = KivQueryObject<IAMCameraControl>(source.Get(), IID_IAMCameraControl);
     LONG flags = 0;
     return control ? control->Get(kPrivacy, state, &flags) : E_NOINTERFACE;
 }
@@ -257,7 +266,8 @@ HRESULT CKivMFSourceReaderSink::ChooseMediaType(const KivVideoFormat& wanted) {
     m_wanted = wanted;
     const KivMFMediaType& chosen = read[choice.index];
     // Some cameras refuse their own rate when it is written otherwise.
-    if (chosen.nominal_rate != choice.frame_rate) KivSetFrameRate(*m_media_type, choice.frame_rate);
+    if (KivGetRateDistance(chosen.nominal_rate.value_or(0), choice.frame_rate) != 0)
+        KivSetFrameRate(*m_media_type, choice.frame_rate);
     if (choice.exact) {
         KivLogThis(2, "CKivMFSourceReaderSink::SetMediaType find index = ", choice.index,
                    " videotype = ", chosen.video_type, " Width = ", chosen.width, " Height = ", chosen.height,
@@ -356,8 +366,10 @@ HRESULT CKivMFSourceReaderSink::HandleSample(IKivMFVideoSampleGrabber& grabber, 
         KivLogThis(2, "CKivMFSourceReaderSink::OnReadSample::nFrameCount = ", index, "TimeStamp = ", time,
                    "Len = ", bytes.GetLength());
     }
-    grabber.Transform({bytes.GetData(), bytes.GetLength(), bytes.GetPitch(), time});
-    return S_OK;
+    return KivCatchNoMemory(S_OK, [&] {  // one picture less
+        grabber.Transform({bytes.GetData(), bytes.GetLength(), bytes.GetPitch(), time});
+        return S_OK;
+    });
 }
 
 HRESULT CKivMFSourceReaderSink::RequestNextSample(uint32_t reader) {

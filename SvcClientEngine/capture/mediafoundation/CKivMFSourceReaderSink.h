@@ -11,7 +11,8 @@
 
 namespace torva {
 
-// Talks to one camera. The system's calls are made with the lock held: none of them waits for a callback.
+// Talks to one camera. The system's calls are made with the lock held, but for the question of its shutter:
+// none of them waits for a callback.
 class CKivMFSourceReaderSink : public std::enable_shared_from_this<CKivMFSourceReaderSink> {
 public:
     explicit CKivMFSourceReaderSink(KivPtr<IMFActivate> activate) : m_activate(std::move(activate)) {}

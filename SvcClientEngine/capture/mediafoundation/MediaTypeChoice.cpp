@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "KivFrameRate.h"
 #include "KivMFPlatform.h"
 
 namespace torva {
@@ -21,11 +22,6 @@ struct Range {
 Range GetRange(const KivMFMediaType& type) {
     if (type.min_rate && type.max_rate) return {*type.min_rate, *type.max_rate};
     return {0, type.nominal_rate.value_or(std::numeric_limits<float>::max())};
-}
-
-// The next faster rate is the best in place of the one asked for, then the fastest.
-bool IsBetter(float rate, float other, float wanted) {
-    return rate < wanted ? rate > other : other < wanted || rate < other;
 }
 
 }  // namespace
@@ -56,6 +52,7 @@ KivCameraCapability KivGetCapability(const KivMFMediaType& type) {
 
 KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted) {
     std::optional<KivMFChoice> best;
+    float best_distance = 0;
     std::optional<size_t> first;
     const float rate = wanted.frame_rate;
     for (size_t i = 0; i < types.size(); ++i) {
@@ -64,19 +61,18 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
         if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
         const auto [min, max] = GetRange(types[i]);
         const float nearest = std::max(min, std::min(rate, max));
-        if (nearest == rate) {
-            best = {i, rate, types[i].video_type == wanted.video_type};
-            if (best->exact) break;
-        } else if (!best || IsBetter(nearest, best->frame_rate, rate)) {
-            best = {i, nearest};
-        }
+        const float distance = KivGetRateDistance(nearest, rate);
+        if (best && distance != 0 && distance >= best_distance) continue;
+        best = {i, nearest, distance == 0 && types[i].video_type == wanted.video_type};
+        best_distance = distance;
+        if (best->exact) break;
     }
     return best.value_or(KivMFChoice{first.value_or(0)});
 }
 
 void KivSetFrameRate(IMFMediaType& type, float frame_rate) {
     constexpr uint32_t kDenominator = 1000;
-    const auto numerator = static_cast<uint32_t>(frame_rate * kDenominator);
+    const auto numerator = static_cast<uint32_t>(std::min(frame_rate, 1e6f) * kDenominator);
     type.SetUINT64(MF_MT_FRAME_RATE, UINT64{numerator} << 32 | kDenominator);
 }
 

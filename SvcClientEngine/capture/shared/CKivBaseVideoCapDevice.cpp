@@ -4,6 +4,9 @@
 #include <new>
 #include <system_error>
 
+#include "CKivLateRelease.h"
+#include "KivCatchNoMemory.h"
+#include "KivComScope.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 #include "KoTimedWait.h"
@@ -84,12 +87,15 @@ KivResult CKivBaseVideoCapDevice::GetCapCapabilities(int32_t index, KivCameraCap
 bool CKivBaseVideoCapDevice::PollQuery(const KivWString& key, KivResult* result) {
     std::lock_guard lock(m_query_mutex);
     if (m_may_query && !m_query.valid()) {
-        AddRef();
         try {
-            // The task holds no KivPtr: it may never be collected, and then keeps what it was given.
-            m_query = std::async(std::launch::async, [this, key] { return QueryFormats(key); });
+            // The task may never be collected, and then keeps what it was given: so it empties this.
+            auto own = std::make_unique<CKivLateRelease>(this);
+            m_query = std::async(std::launch::async, [this, key, own = std::move(own)]() mutable {
+                const KivResult found = QueryFormats(key);
+                own.reset();
+                return found;
+            });
         } catch (const std::system_error&) {
-            Release();  // the caller has another one
             *result = ZEL_E_OUTOFMEMORY;
             return true;
         }
@@ -116,6 +122,7 @@ void CKivBaseVideoCapDevice::WaitForQuery() {
 
 // On a thread of its own.
 KivResult CKivBaseVideoCapDevice::QueryFormats(const KivWString& key) {
+    const KivComScope com(COINIT_MULTITHREADED);
     KivLogThis(2, m_kind.name, "::InitCapCapability() begin.");
     const DWORD begin = GetTickCount();
     KivCameraCapabilities capabilities;
@@ -134,7 +141,6 @@ KivResult CKivBaseVideoCapDevice::QueryFormats(const KivWString& key) {
     if (result == ZEL_S_OK) TraceFormats(capabilities);
     NotifyCapQueryResult(result);
     KivLogThis(2, m_kind.name, "::InitCapCapability() end.");
-    KivPostInvokeEvent(this);
     return result;
 }
 
@@ -162,7 +168,7 @@ KivResult CKivBaseVideoCapDevice::ReadCamera(const KivWString& key, KivCameraCap
 }
 
 int32_t CKivBaseVideoCapDevice::GetShutter() {
-    if (!KivIsShutterVendor(GetVendorId())) return kNoShutter;
+    if (!HasShutter()) return kNoShutter;
     const timer_fact<low_tick_policy> clock;
     const int32_t shutter = ReadShutter();
     const int64_t elapsed = clock.elapsed_mills();
@@ -178,17 +184,19 @@ KivResult CKivBaseVideoCapDevice::SetDeviceSink(IKivVideoCapDeviceSink* sink) {
 KivResult CKivBaseVideoCapDevice::SetCapabilities(const std::string& key, const char* text, int32_t length) {
     KivLogThis(2, "CKivBaseVideoCapDevice::SetCapabilities() key, key=", key, ", iLen=", length);
     if (length < 0 || (!text && length != 0)) return ZEL_E_INVALIDARG;
-    const std::string own_key = GetUniqueKey();
-    const bool own = key == own_key;
-    if (!own) {
-        KivLogThis(1, "CKivBaseVideoCapDevice::SetCapabilities() uniqueKey changed, uniqueKey=", own_key,
-                   ", key=", key);
-    }
-    std::lock_guard lock(m_mutex);
-    if (own) m_answer.assign(text ? text : "", length);
-    m_has_answer = true;  // of another camera too: then none will come for this one
-    m_answered.notify_all();
-    return own ? ZEL_S_OK : ZEL_E_PLATFORM;
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        const std::string own_key = GetUniqueKey();
+        const bool own = key == own_key;
+        if (!own) {
+            KivLogThis(1, "CKivBaseVideoCapDevice::SetCapabilities() uniqueKey changed, uniqueKey=", own_key,
+                       ", key=", key);
+        }
+        std::lock_guard lock(m_mutex);
+        if (own) m_answer.assign(text ? text : "", length);
+        m_has_answer = true;  // of another camera too: then none will come for this one
+        m_answered.notify_all();
+        return own ? ZEL_S_OK : ZEL_E_PLATFORM;
+    });
 }
 
 std::string CKivBaseVideoCapDevice::GetUniqueKey() {

@@ -13,6 +13,9 @@
 
 namespace torva {
 
+// The cameras of one vendor have a privacy shutter that they tell of; the setting names it, as "0X046D".
+bool KivIsShutterVendor(const std::string& vendor_id);
+
 // What the cameras of both systems have in common. Their lists of formats are slow to get, so they are read
 // once for the process, on a thread of their own, and kept by the host for thirty days.
 //
@@ -23,7 +26,8 @@ public:
     KivResult GetCapCapabilities(int32_t index, KivCameraCapability* capability) override;
     KivResult Reserved13() override { return ZEL_E_NOTIMPL; }
     KivResult Reserved14() override { return ZEL_E_NOTIMPL; }
-    int32_t GetShutter() override;
+    int32_t GetShutter() override;  // waits for the driver
+    bool HasShutter() { return KivIsShutterVendor(GetVendorId()); }
     uint32_t GetCapQueryTime() override { return m_query_ms; }
     KivResult QueryCapDevice(uint32_t, IKivVideoCapDevice**) override { return ZEL_E_PLATFORM; }
     void AddCapDevice(uint32_t, IKivVideoCapDevice*) override {}
@@ -89,8 +93,5 @@ private:
 // For the engine's end, after which its host may unload it. Cameras that the host has released may still be
 // asked for their formats, or close on the utility library's thread. Waits for them, 1.2 s at most.
 void KivAwaitLastCamera();
-
-// The cameras of one vendor have a privacy shutter that they tell of; the setting names it, as "0X046D".
-bool KivIsShutterVendor(const std::string& vendor_id);
 
 }  // namespace torva

@@ -1,18 +1,18 @@
 #pragma once
 
+#include "CKivBaseVideoCapDevice.h"
 #include "CKivCallGate.h"
 #include "CKivCaptureFrames.h"
+#include "CKivLateRelease.h"
 #include "CMyTimer.h"
-#include "IKivVideoCapDevice.h"
 
 namespace torva {
 
 // Watches a camera from one start to its stop: judges the start, notices silence and the privacy shutter, and
-// tells the host. Its timers run on the utility library's own thread. Each start has a watch of its own, so
-// that nothing left over from an earlier one can touch it.
+// tells the host. Its timers run on the utility library's own thread, where nobody asks a driver anything. Each
+// start has a watch of its own, so that nothing left over from an earlier one can touch it.
 //
-// Who lets a watch go must not wait for that thread: it may be the last one, and a derived class gives back its
-// engine there by KivPostInvokeEvent.
+// It keeps the engine to its own end, which may come on any thread.
 class CKivCaptureWatch : public std::enable_shared_from_this<CKivCaptureWatch> {
 public:
     struct Rules {
@@ -20,6 +20,10 @@ public:
         uint32_t silent_seconds;  // after which a camera counts as stalled
         bool spares_consumers;    // not while one of them keeps a picture
     };
+    // In ms, for what a driver may hang in. Then the call goes on without the host.
+    static constexpr uint32_t kStartLimit = 15000;
+    static constexpr uint32_t kStopLimit = 10000;
+
     CKivCaptureWatch(const CKivCaptureWatch&) = delete;
     CKivCaptureWatch& operator=(const CKivCaptureWatch&) = delete;
     virtual ~CKivCaptureWatch() = default;
@@ -34,10 +38,9 @@ public:
     void ForgetSilence() { m_silent_seconds = 0; }
 
 protected:
-    // All that is referred to belongs to the engine, which the derived class keeps.
-    CKivCaptureWatch(const Rules& rules, CKivCaptureFrames& frames, CKivHostLink<IKivVideoCapEngineSink>& sink,
-                     IKivVideoCapDevice& device)
-        : m_rules(rules), m_frames(frames), m_sink(sink), m_device(device) {}
+    // All that is referred to belongs to the engine.
+    CKivCaptureWatch(const Rules& rules, IPnUnknown* engine, CKivCaptureFrames& frames,
+                     CKivHostLink<IKivVideoCapEngineSink>& sink, CKivBaseVideoCapDevice& device);
 
     enum class Verdict {
         kOpen,       // ask again in half a second
@@ -46,26 +49,32 @@ protected:
     };
     virtual Verdict JudgeStart(KivResult* result) = 0;
     // The camera is silent. True: it is being restarted, so the host needn't know yet. Asked once, until
-    // pictures come again.
+    // pictures come again. ForgetSilence tells that it is done.
     virtual bool Revive() { return false; }
 
 private:
     KivResult Repeat(CMyTimer& timer, uint32_t interval_ms, void (CKivCaptureWatch::*call)());
     void OnStartTimer();
     void OnKeepAliveTimer();
-    int32_t CheckShutter();
+    void AskForShutter();
+    void TellOfShutter(int32_t shutter);
     void OnSilence();
     template <class Function>
     bool TellHost(Function function);  // false: there is none
 
+    const CKivLateRelease m_engine;
     const Rules m_rules;
     CKivCaptureFrames& m_frames;
     CKivHostLink<IKivVideoCapEngineSink>& m_sink;
-    IKivVideoCapDevice& m_device;
+    CKivBaseVideoCapDevice& m_device;
+    const bool m_has_shutter;
     CKivCallGate m_gate;
     std::atomic<uint32_t> m_silent_seconds{0};
+    std::atomic<int32_t> m_shutter{-1};  // as the camera last told it
+    std::atomic<bool> m_asks_for_shutter{false};
     // On the timers' thread only.
     uint64_t m_last_count = 0;
+    bool m_is_silent = false;
     int32_t m_told_shutter = -1;
     bool m_revived = false;
     bool m_told_silence = false;

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+
+#include "KivCatchNoMemory.h"
+#include "windows.h"
+
+namespace torva {
+
+// Begins a thread for calls in which a camera's driver may hang; it has COM. What the call uses must live as
+// long as the driver likes. Gives the thread's handle, which is the caller's to close; null: there is no
+// thread.
+HANDLE KivBeginDriverThread(std::function<void()> call);
+
+// Closes the handle.
+void KivAwaitDriver(HANDLE thread, uint32_t limit_ms);
+
+// Makes such a call and waits for it, up to the limit. Without a thread, or memory for one, it is made on this
+// one.
+template <class Call>
+void KivCallDriver(const Call& call, uint32_t limit_ms) {
+    const HANDLE thread = KivCatchNoMemory(HANDLE{}, [&] { return KivBeginDriverThread(call); });
+    thread ? KivAwaitDriver(thread, limit_ms) : call();
+}
+
+}  // namespace torva
