@@ -351,6 +351,10 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
             KivLogThis(2, "CKivVideoListenChannel::DecodeNoRender tu:", time_stamp, " out-of-sync");
         }
         KivLogEvery(30, 2, "CKivVideoListenChannel::DecodeFrame failed hr=", result);
+        // A decoder that has lost its graphics adapter makes way for another.
+        uint32_t ware_type = 0;
+        decoder.object->IsHWDecoder(&ware_type);
+        if (ware_type != m_settings.ware_type && !decoder.of_host) m_reset = true;
         const bool parses = m_settings.video_type == kKivParseOnly;
         if (av1 || parses || decoder.of_host) m_notifier.OnKeyFrameLost();  // the others do so themselves
         for (size_t i = 0; i < count; ++i) {

@@ -15,8 +15,12 @@ constexpr uint64_t kForever = UINT64_MAX;
 bool Hang(uint64_t microseconds) {
     KivHangs& hangs = KivGetHangs();
     std::unique_lock lock(hangs.lock);
-    return KoTimedWait(hangs.changed, lock, microseconds,
-                       [&hangs, before = hangs.ended] { return hangs.ended != before; });
+    ++hangs.waiting;
+    const bool ended = KoTimedWait(hangs.changed, lock, microseconds,
+                                   [&hangs, before = hangs.ended] { return hangs.ended != before; });
+    --hangs.waiting;
+    hangs.changed.notify_all();
+    return ended;
 }
 
 std::optional<int32_t> TakeFault(const char* call, uint64_t limit, int32_t expired) {

@@ -59,7 +59,8 @@ KivHangs& KivGetHangs() {
 
 void KivEndHangs() {
     KivHangs& hangs = KivGetHangs();
-    std::lock_guard lock(hangs.lock);
+    std::unique_lock lock(hangs.lock);
     ++hangs.ended;
     hangs.changed.notify_all();
+    hangs.changed.wait(lock, [&] { return hangs.waiting == 0; });
 }

@@ -17,10 +17,11 @@ void KivClearFaults();
 struct KivHangs {
     std::mutex lock;
     std::condition_variable changed;
-    uint32_t ended = 0;  // how often; guarded by the lock
+    uint32_t ended = 0;    // how often; guarded by the lock
+    uint32_t waiting = 0;  // calls; guarded by the lock
 };
 KivHangs& KivGetHangs();
-void KivEndHangs();
+void KivEndHangs();  // returns when all have left
 
 // Who measures the engine hears when a thread begins to work for an adapter's runtime, and when it ends. Null:
 // nobody.

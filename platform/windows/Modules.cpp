@@ -8,6 +8,7 @@
 
 #include "KivFaults.h"
 #include "LocalFiles.h"
+#include "libloaderapi.h"
 #include "windows.h"
 
 namespace {
@@ -70,6 +71,15 @@ HMODULE GetModuleHandleW(LPCWSTR name) {
         return nullptr;
     }
     return static_cast<HMODULE>(dlopen(nullptr, RTLD_NOW));
+}
+
+BOOL GetModuleHandleExW(DWORD, LPCWSTR address, HMODULE* module) {
+    const std::lock_guard lock(GetLoaderLock());
+    Dl_info found{};
+    *module = dladdr(address, &found) != 0
+                  ? static_cast<HMODULE>(dlopen(found.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE))
+                  : nullptr;
+    return *module != nullptr;
 }
 
 DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size) {

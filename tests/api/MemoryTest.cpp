@@ -129,6 +129,30 @@ TEST(Memory, FactoriesAnswerWhenItIsShort) {
     EXPECT_EQ(TorvaKivCreateEnumVideoCapDevice(0, &cameras), ZEL_E_PLATFORM);
 }
 
+// Makes each call with another allocation that fails, until there is none left: then it succeeds.
+template <class Call>
+void Starve(const char* step, Call call, const std::function<void()>& prepare = {},
+            const std::function<void()>& check = {}) {
+    SCOPED_TRACE(step);
+    KivResult result = ZEL_S_OK;
+    int successes = 0;
+    do {
+        SCOPED_TRACE(testing::Message() << "allocation " << successes);
+        if (prepare) prepare();
+        {
+            const FailingAllocation allocation(successes);
+            if constexpr (std::is_void_v<std::invoke_result_t<Call>>) {
+                ASSERT_NO_THROW(call());
+            } else {
+                ASSERT_NO_THROW(result = call());
+            }
+        }
+        if (check) check();
+        ++successes;
+    } while (FailingAllocation::Failed());
+    EXPECT_EQ(result, ZEL_S_OK);
+}
+
 // Neither do calls to channels throw, and their ends need no memory.
 TEST(Memory, ChannelsAnswerWhenItIsShort) {
     const KivTestScope scope;
@@ -138,22 +162,6 @@ TEST(Memory, ChannelsAnswerWhenItIsShort) {
     const KivPtr<PictureCounter> window(new PictureCounter);
     DirectLink link;
 
-    // Each step with another allocation that fails, until there is none left.
-    const auto run = [](
-                         const char* step, const std::function<void()>& call,
-                         const std::function<void()>& prepare, const std::function<void()>& check = [] {}) {
-        int successes = 0;
-        do {
-            SCOPED_TRACE(testing::Message() << step << ", allocation " << successes);
-            prepare();
-            {
-                const FailingAllocation allocation(successes);
-                ASSERT_NO_THROW(call());
-            }
-            check();
-            ++successes;
-        } while (FailingAllocation::Failed());
-    };
     KivPtr<IKivVideoSourceChannel> source;
     const auto begin_sending = [&] {
         engine->CreateVideoSourceChannel(1, 0, KIV_SOURCE_VIDEO, nullptr, source.Out());
@@ -176,11 +184,11 @@ TEST(Memory, ChannelsAnswerWhenItIsShort) {
     };
     const auto stop_sending = [&] { EXPECT_EQ(source->StopSend(), ZEL_S_OK); };
     const auto end_sending = [&] { source.Reset(); };
-    run("set up", set_up, begin_sending);
-    run("send", send, begin_sending);
-    run("report", report, [&] { begin_sending(), send(); });
-    run("stop sending", stop_sending, [&] { begin_sending(), send(); });
-    run("end sending", end_sending, [&] { begin_sending(), send(); });
+    Starve("set up", set_up, begin_sending);
+    Starve("send", send, begin_sending);
+    Starve("report", report, [&] { begin_sending(), send(); });
+    Starve("stop sending", stop_sending, [&] { begin_sending(), send(); });
+    Starve("end sending", end_sending, [&] { begin_sending(), send(); });
 
     KivPtr<IKivVideoListenChannel> listener;
     uint32_t thread_mode = 1;
@@ -210,34 +218,19 @@ TEST(Memory, ChannelsAnswerWhenItIsShort) {
     };
     const auto stop = [&] { listener->Stop(); };
     const auto end_listening = [&] { listener.Reset(); };
-    run("show", show, begin_listening);
-    run("hide", hide, [&] { begin_listening(), show(); });
-    run("start", start, begin_listening);
-    run("ask", ask, begin_listening);
+    Starve("show", show, begin_listening);
+    Starve("hide", hide, [&] { begin_listening(), show(); });
+    Starve("start", start, begin_listening);
+    Starve("ask", ask, begin_listening);
     const auto listen = [&] { begin_listening(), show(), start(), listener->SetRTPChannel(&link); };
-    run("stop", stop, listen);
-    run("end listening", end_listening, listen);
+    Starve("stop", stop, listen);
+    Starve("end listening", end_listening, listen);
     thread_mode = 0;  // decodes on this thread
-    run("receive", receive, listen, [&] {
+    Starve("receive", receive, listen, [&] {
         const int before = window->Count();
         receive();
         EXPECT_GT(window->Count(), before) << "the stream goes on";
     });
-}
-
-// Calls with another allocation that fails each time, until there is none left. With memory it works again.
-void Starve(const char* step, const std::function<KivResult()>& call,
-            const std::function<void()>& prepare = {}) {
-    SCOPED_TRACE(step);
-    KivResult result = ZEL_S_OK;
-    int successes = 0;
-    do {
-        if (prepare) prepare();
-        const FailingAllocation allocation(successes);
-        ASSERT_NO_THROW(result = call()) << "allocation " << successes;
-        ++successes;
-    } while (FailingAllocation::Failed());
-    EXPECT_EQ(result, ZEL_S_OK);
 }
 
 KivPtr<IKivVideoSample> MakePicture(IKivVideoSampleAllocator& pool, uint32_t type = zel::ZelI420) {

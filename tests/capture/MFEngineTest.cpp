@@ -1,7 +1,7 @@
 #include <thread>
 
 #include "CKivMFVideoCaptureDevice.h"
-#include "KivDriverThread.h"
+#include "KivDriverCall.h"
 #include "MediaFoundationHost.h"
 
 namespace kivtest {

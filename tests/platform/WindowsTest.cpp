@@ -9,6 +9,8 @@
 #include "KivPtr.h"
 #include "KivString.h"
 #include "KivTesting.h"
+#include "LoadedLibrary.h"
+#include "libloaderapi.h"
 #include "objbase.h"
 #include "ostra.h"
 
@@ -262,6 +264,12 @@ TEST_F(Windows, ModulesTellTheirPaths) {
     EXPECT_TRUE(KivWString(path).ends_with(u"\\libostra.so"));
     EXPECT_TRUE(FreeLibrary(library));
     EXPECT_FALSE(FreeLibrary(nullptr));
+    const HMODULE kept = LoadLibraryW(u"libmfxhw64.dll");
+    HMODULE found = nullptr;
+    EXPECT_TRUE(GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
+                                   reinterpret_cast<LPCWSTR>(GetProcAddress(kept, "MFXInit")), &found));
+    EXPECT_TRUE(FreeLibrary(kept));
+    EXPECT_TRUE(kivtest::IsLibraryLoaded("libmfxhw64.dll"));
     EXPECT_EQ(LoadLibraryW(u"nowhere.dll"), nullptr);
     EXPECT_EQ(GetLastError(), ERROR_MOD_NOT_FOUND);
     EXPECT_EQ(LoadLibraryW(nullptr), nullptr);

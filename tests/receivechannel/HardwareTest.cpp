@@ -4,11 +4,12 @@
 #include "AllocationCount.h"
 #include "CobH264Session.h"
 #include "FedStream.h"
+#include "HardwareVendor.h"
 #include "HostMediaCodec.h"
 #include "KivMediaUtil.h"
 #include "LoopCall.h"
 
-// Channels whose pictures come from a hardware decoder of the host's, on threads of its own.
+// Channels whose pictures come from a hardware decoder, mostly of the host's and on threads of its own.
 namespace kivtest {
 namespace {
 
@@ -66,6 +67,26 @@ TEST(HardwareChannel, FollowsItsHostAndTheStream) {
     expect_pictures(1);
     call.csi = 6;  // another source
     expect_pictures(1);
+}
+
+// The one decoder that isn't a host's.
+TEST(HardwareChannel, GoesOnInSoftwareWhenTheAdapterHangs) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    const HardwareMachine machine(kIntelGraphics);
+    LoopCall call(KIV_SOURCE_VIDEO, 320, 180);
+    call.receiver->SetOption(ListenChannelOption_HardwareDecoderSupports, &kH264);
+    call.Start(300000);
+    const auto expect_pictures = [&](uint32_t ware_type) {
+        const size_t before = call.shown->Count();
+        call.Steps(30);
+        EXPECT_GT(call.shown->Count(), before + 20);
+        EXPECT_EQ(GetWareType(*call.receiver), ware_type);
+    };
+    expect_pictures(1);
+    KivTesting::FailNext("MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeHangs);
+    call.Steps((6000 + 500) / 33);  // and for the key frame
+    expect_pictures(0);
 }
 
 // What the stream says of a picture's views goes to the decoder with that picture.

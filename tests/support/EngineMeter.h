@@ -1,14 +1,15 @@
 #pragma once
 
 #include <ctime>
+#include <optional>
 
 #include "AllocationCount.h"
 #include "KivHardware.h"
 
 namespace kivtest {
 
-// Measures what the calling thread does for the engine, without what a graphics adapter's runtime does in
-// between. One at a time.
+// Measures what the calling thread does for the engine, and what those do that work for it with a graphics
+// adapter's runtime, but not the runtime itself. One at a time.
 class EngineMeter {
 public:
     struct Work {
@@ -17,20 +18,22 @@ public:
         uint64_t allocations;
     };
 
+    // The runtimes stay watched, so that the next meter knows what their threads have done before.
     EngineMeter() {
-        s_runtime = {};
+        s_runtime = s_between = {};
         KivTesting::WatchRuntimes([](bool begins) {
+            thread_local std::optional<Point> last;  // where the thread's last call began or ended
             const Point now = Point::Now();
-            s_runtime = begins ? s_runtime - now : s_runtime + now;
+            Point& work = begins ? s_between : s_runtime;
+            if (last) work = work + (now - *last);
+            last = now;
         });
     }
-    ~EngineMeter() { KivTesting::WatchRuntimes(nullptr); }
 
     // Since the start.
     Work Get() const {
-        const Point runtime = s_runtime;
-        const Point engine = Point::Now() - m_start - runtime;
-        return {engine.microseconds, runtime.microseconds, engine.allocations};
+        const Point engine = Point::Now() - m_start + s_between;
+        return {engine.microseconds, s_runtime.microseconds, engine.allocations};
     }
 
 private:
@@ -52,7 +55,9 @@ private:
         }
     };
 
-    static inline thread_local Point s_runtime{};
+    // Of the runtimes' threads: in their calls, and between them.
+    static inline Point s_runtime{};
+    static inline Point s_between{};
     const Point m_start = Point::Now();
 };
 

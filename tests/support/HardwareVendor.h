@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "KivHardware.h"
 #include "KivHardwareRuntimes.h"
 #include "KivProcessState.h"
+#include "KivTesting.h"
 
 namespace kivtest {
 
@@ -22,9 +24,9 @@ struct HardwareVendor {
     // Calls that KivTesting can make fail, and what they may answer then.
     std::vector<const char*> start_calls;  // that nothing but an encoder's start makes
     std::vector<const char*> calls;
+    std::vector<std::string_view> restart_calls;  // those of them that begin another size
     std::vector<uint32_t> failures;
     const char* submit;       // takes a picture
-    const char* wait;         // waits for the device; null: none does
     const char* device_call;  // answers so when the device is lost
     uint32_t device_lost;
 };
@@ -39,9 +41,9 @@ inline const HardwareVendor kIntelGraphics{
     .calls = {"MFXVideoENCODE_Query", "MFXVideoENCODE_QueryIOSurf", "MFXVideoENCODE_Init",
               "MFXVideoENCODE_Reset", "MFXVideoENCODE_EncodeFrameAsync", "MFXVideoCORE_SyncOperation",
               "MFXVideoENCODE_Close", "MFXClose"},
+    .restart_calls = {"MFXVideoENCODE_Init"},
     .failures = {static_cast<uint32_t>(-1), static_cast<uint32_t>(-17), 2},  // unknown, device failed, busy
     .submit = "MFXVideoENCODE_EncodeFrameAsync",
-    .wait = "MFXVideoCORE_SyncOperation",
     .device_call = "MFXVideoCORE_SyncOperation",
     .device_lost = static_cast<uint32_t>(-13)};
 
@@ -57,9 +59,10 @@ inline const HardwareVendor kAmdGraphics{
               "AMFComponent::QueryOutput", "AMFBuffer::QueryInterface",
               "AMFPropertyStorage::GetProperty OutputDataType", "AMFComponent::Flush",
               "AMFComponent::Terminate", "AMFContext::Terminate"},
+    .restart_calls = {"AMFFactory::CreateComponent", "AMFPropertyStorage::SetProperty FrameRate",
+                      "AMFComponent::Init"},
     .failures = {1, 25},  // unknown, input full
     .submit = "AMFComponent::SubmitInput",
-    .wait = nullptr,
     .device_call = "AMFComponent::QueryOutput",
     .device_lost = 1};
 
@@ -80,6 +83,8 @@ public:
         EXPECT_TRUE(m_exists) << vendor.name;
     }
     ~HardwareMachine() {
+        KivTesting::EndHangs();
+        KivTesting::AdvanceTime(0);  // until those have ended who were left behind
         torva::KivIntelMediaUninit();
         m_exists = false;
     }

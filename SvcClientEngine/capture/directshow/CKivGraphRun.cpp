@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "KivCatchNoMemory.h"
-#include "KivDriverThread.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 
@@ -92,7 +92,7 @@ KivResult CKivGraphRun::WaitForStart() {
 
 void CKivGraphRun::Stop() {
     RequestStop();
-    if (End() == CKivCallGate::End::kIdle && m_thread) WaitForSingleObject(m_thread, kStopLimit);
+    if (End() == CKivCallGate::End::kIdle && m_thread) KivAwaitDriver(m_thread, kStopLimit);
 }
 
 void CKivGraphRun::RunGraph() {

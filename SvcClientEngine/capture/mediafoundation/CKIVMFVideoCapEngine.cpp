@@ -4,7 +4,7 @@
 
 #include "KivCaptureFactories.h"
 #include "KivCatchNoMemory.h"
-#include "KivDriverThread.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "KivMFPlatform.h"
 

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "KivCatchNoMemory.h"
-#include "KivDriverThread.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 
 namespace torva {

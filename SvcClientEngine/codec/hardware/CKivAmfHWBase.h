@@ -13,8 +13,7 @@ namespace torva {
 // call answers AMF_FAIL. What is handed out carries a reference.
 class CKivAmfHWBase {
 public:
-    amf::AMF_RESULT InitFactory();                  // AMF_FAIL: there is no runtime, or a factory already
-    void ForgetFactory() { m_pFactory = nullptr; }  // it belongs to the runtime
+    amf::AMF_RESULT InitFactory();  // AMF_FAIL: there is no runtime, or a factory already
 
     amf::AMF_RESULT CreateContext(amf::AMFContext** context);
     amf::AMF_RESULT CreateComponent(amf::AMFContext* context, const WCHAR* id, amf::AMFComponent** component);
@@ -59,7 +58,7 @@ private:
     amf::AMF_RESULT SetVariant(amf::AMFPropertyStorage* storage, const WCHAR* name,
                                amf::AMFVariantStruct variant, int64_t shown);
 
-    amf::AMFFactory* m_pFactory = nullptr;
+    amf::AMFFactory* m_pFactory = nullptr;  // the runtime's own
 };
 
 }  // namespace torva

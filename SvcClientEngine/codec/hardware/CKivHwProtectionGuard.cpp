@@ -1,5 +1,6 @@
 #include "CKivHwProtectionGuard.h"
 
+#include <atomic>
 #include <string>
 
 #include "CKivProtection.h"
@@ -15,12 +16,15 @@ CRequestTurn& GetTurn() {
     return turn;
 }
 
+std::atomic<bool> g_hangs{false};  // somebody has waited in vain: no need for others to do so
+
 }  // namespace
 
 CKivHwProtectionGuard::CKivHwProtectionGuard(const char* reader)
-    : m_turn(GetTurn(), kWaitMs),
+    : m_turn(GetTurn(), g_hangs ? 0 : kWaitMs),
       m_allowed(m_turn && !CKivProtection::GetValue(CKivProtection::kHardware,
                                                     std::string(reader) + "::GetValue value=")) {
+    g_hangs = !m_turn;
     if (m_allowed) CKivProtection::SetValue(CKivProtection::kHardware, 1);
 }
 

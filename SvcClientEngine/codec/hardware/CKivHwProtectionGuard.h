@@ -4,9 +4,9 @@
 
 namespace torva {
 
-// Surrounds the start of a graphics adapter's encoder. A value in the registry is 1 meanwhile: one that is
-// found at the next start tells that the last one crashed or hung the process, and no driver is touched any
-// more.
+// Surrounds each start of a graphics adapter's encoder, on the thread that may hang in it. A value in the
+// registry is 1 meanwhile: one that is found at another start tells that this one hangs or took the process
+// with it, and no driver's encoder is started any more.
 //
 // One driver starts at a time. Others wait five seconds at most, and are refused if it is still busy then.
 class CKivHwProtectionGuard {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "CKivDriverThread.h"
 #include "CKivExportTrace.h"
 #include "KivProcessState.h"
 
@@ -23,6 +24,14 @@ bool Guard(const char* name, Function call) {
         return false;
     }
 }
+
+class VersionQuestion final : public KivDriverWork {
+public:
+    void Ask() { m_session.InitSession(); }
+
+private:
+    CKivIntelHWBase m_session;
+};
 
 // Written with the version's text, once in the process's life.
 std::mutex g_version_mutex;  // a leaf
@@ -96,7 +105,11 @@ uint16_t CKivIntelHWBase::GetMinorVersion() {
 
 bool CKivIntelHWBase::IsEncodeSupportForShare() {
     const auto& text = KivGetProcessState().intel_version;
-    if (text.Get().empty()) CKivIntelHWBase().InitSession();
+    const std::shared_ptr<const CKivMfxRuntime> runtime = CKivMfxRuntime::Get();
+    if (text.Get().empty() && runtime && !runtime->IsLost()) {
+        CKivDriverThread thread(std::make_unique<VersionQuestion>());
+        if (thread && !thread.Run(&VersionQuestion::Ask)) runtime->SetLost();
+    }
     const std::string version = text.Get();
     KivLog(2, "CKivIntelHWBase::IsEncodeSupportForShare() version=", version);
     constexpr int kFirstForShare = 16;

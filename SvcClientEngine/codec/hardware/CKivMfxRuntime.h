@@ -24,6 +24,9 @@ public:
 
     // Somebody hangs in it, so it stays for the life of the process.
     void Keep() const { m_kept = true; }
+    // It doesn't answer: nobody decodes with it any more.
+    void SetLost() const { m_lost = true; }
+    bool IsLost() const { return m_lost; }
 
     decltype(&MFXInit) Init{};
     decltype(&MFXClose) Close{};
@@ -48,6 +51,7 @@ private:
 
     HMODULE m_module = nullptr;
     mutable std::atomic<bool> m_kept{false};
+    mutable std::atomic<bool> m_lost{false};
 };
 
 }  // namespace torva

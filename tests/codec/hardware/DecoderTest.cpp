@@ -12,6 +12,7 @@
 #include "KoTime.h"
 #include "LoadedLibrary.h"
 #include "ReplayCorpus.h"
+#include "RunOnMockTime.h"
 #include "X264Stream.h"
 
 namespace kivtest {
@@ -352,8 +353,8 @@ TEST_F(IntelDecoder, MayBeEndedOrResetInsideItsSink) {
 
 using IntelDecoderFailures = IntelDecoder;
 
-// Whatever the runtime does, the call ends in time, and the next key frame is another try. One that hangs isn't
-// closed, and isn't tried for ever.
+// Whatever the runtime does, the call ends in time, and the next key frame is another try. Only where the
+// runtime hangs, all who decode with it give up.
 TEST_F(IntelDecoderFailures, EndInTime) {
     const std::vector<AccessUnit> stream = EncodeX264(320, 180, 8, "keyint=2:min-keyint=2:qp=4");
     constexpr uint32_t kForEver = 1'000'000;
@@ -365,67 +366,66 @@ TEST_F(IntelDecoderFailures, EndInTime) {
         bool hangs = false;
     } cases[]{
         {"MFXVideoDECODE_DecodeHeader", MFX_ERR_UNKNOWN, 1, true},
+        {"MFXVideoDECODE_DecodeHeader", KivTesting::kRuntimeHangs, 1, true, true},
         {"MFXVideoDECODE_Query", MFX_ERR_UNSUPPORTED, 1, true},
         {"MFXVideoDECODE_Query", MFX_WRN_PARTIAL_ACCELERATION, 1, false},
         {"MFXVideoDECODE_QueryIOSurf", MFX_ERR_UNSUPPORTED, 1, true},
         {"MFXVideoDECODE_Init", MFX_ERR_MEMORY_ALLOC, 1, true},
-        {"MFXVideoDECODE_Init", MFX_ERR_DEVICE_LOST, 1, true, true},
-        {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_DEVICE_FAILED, 1, true, true},
+        {"MFXVideoDECODE_Init", MFX_ERR_DEVICE_LOST, 1, true},
+        {"MFXVideoDECODE_Init", KivTesting::kRuntimeHangs, 1, true, true},
+        {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_DEVICE_FAILED, 1, true},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_WRN_DEVICE_BUSY, 100, false},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_MORE_SURFACE, 2, false},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_WRN_DEVICE_BUSY, kForEver, true, true},
         {"MFXVideoDECODE_DecodeFrameAsync", MFX_ERR_MORE_DATA, kForEver, true},  // leaves all bytes
         {"MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeThrows, 1, true},
         {"MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeOnlyAnswers, 1, true},
+        {"MFXVideoDECODE_DecodeFrameAsync", KivTesting::kRuntimeHangs, 1, true, true},
         {"MFXVideoCORE_SyncOperation", MFX_ERR_UNKNOWN, 1, true},
         {"MFXVideoCORE_SyncOperation", KivTesting::kRuntimeHangs, 1, true, true},
-        {"MFXVideoCORE_SyncOperation", MFX_WRN_IN_EXECUTION, 1, true, true},
+        {"MFXVideoCORE_SyncOperation", MFX_WRN_IN_EXECUTION, 1, true},
+        {"MFXVideoDECODE_Close", KivTesting::kRuntimeHangs, 1, true, true},
     };
     KivTesting::SetTime(1'000'000);
-    DecoderOwner shown;
-    std::optional<Decoder> made;
-    const auto decode = [&](const AccessUnit& unit) {
-        std::atomic<bool> done{false};
-        std::function<void()> call = [&] {
-            Decode(**made, unit);
-            done = true;
-        };
-        const auto run = [](void* function) {
-            (*static_cast<std::function<void()>*>(function))();
-            return 0u;
-        };
-        const uint64_t start = KivNowMs();
-        // The clock waits for such a thread as long as it works.
-        const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, run, &call, 0, nullptr));
-        while (!done) KivTesting::AdvanceTime(1000);
-        WaitForSingleObject(thread, INFINITE);
-        CloseHandle(thread);
-        EXPECT_LE(KivNowMs() - start, 6002u);
-    };
+    KivTesting::KeepLog(0);
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.call) + " " + std::to_string(test.status));
-        made.emplace(shown, false);
-        const Decoder& decoder = *made;
-        const auto fail = [&] {
-            decode(stream[0]);
-            EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 1), ZEL_S_OK);
-            shown = {};
-            KivTesting::FailNext(test.call, static_cast<uint32_t>(test.status), test.count);
-            for (size_t i = 2; i < 6 && shown.key_frames_lost == 0; ++i) decode(stream[i]);
-            EXPECT_EQ(shown.key_frames_lost > 0, test.fails);
-            EXPECT_EQ(shown.pictures.empty(), test.fails);  // no unfinished one
-            KivTesting::FailNext(test.call, 0, 0);
-            shown.pictures.clear();
-        };
-        KivTesting::KeepLog(0);
-        fail();
-        for (const size_t i : {6, 7}) EXPECT_EQ(Decode(*decoder, stream[i]), ZEL_S_OK);
-        ExpectSame({stream.begin() + 6, stream.end()}, shown.pictures);
-        EXPECT_EQ(KivTesting::TakeLog().find("fatal gpu hang, skip") != std::string::npos, test.hangs);
-        if (!test.hangs) continue;
-        for (int i = 0; i < 2; ++i) fail();
-        EXPECT_EQ(Decode(*decoder, stream[6]), ZEL_E_FAIL);
+        DecoderOwner shown;
+        const Decoder decoder(shown, false), neighbour(shown, false);
+        Decode(*neighbour, stream[0]);
+        Decode(*decoder, stream[0]);
+        EXPECT_EQ(decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 1), ZEL_S_OK);
+        shown = {};
+        KivTesting::FailNext(test.call, static_cast<uint32_t>(test.status), test.count);
+        for (size_t i = 2; i < 6 && shown.key_frames_lost == 0; ++i)
+            EXPECT_LE(RunOnMockTime([&] { Decode(*decoder, stream[i]); }), 6000u);
+        EXPECT_EQ(shown.key_frames_lost > 0, test.fails);
+        EXPECT_EQ(shown.pictures.empty(), test.fails);  // no unfinished one
+        KivTesting::FailNext(test.call, 0, 0);
+
+        shown.pictures.clear();
+        for (const size_t i : {6, 7}) EXPECT_EQ(Decode(*decoder, stream[i]) == ZEL_S_OK, !test.hangs);
+        EXPECT_EQ(Decode(*neighbour, stream[1]) == ZEL_S_OK, !test.hangs);
+        for (const Decoder* one : {&decoder, &neighbour}) EXPECT_EQ(one->IsHardware(), !test.hangs);
+        EXPECT_EQ(Decoder(shown, false).IsHardware(), !test.hangs);
+        if (test.hangs) {
+            KivTesting::EndHangs();
+            KivTesting::AdvanceTime(0);  // until it has ended who was left behind
+            EXPECT_EQ(KivIntelMediaInit(), 1);
+        } else {
+            shown.pictures.pop_back();  // the neighbour's
+            ExpectSame({stream.begin() + 6, stream.end()}, shown.pictures);
+        }
     }
+
+    DecoderOwner shown;
+    const Decoder decoder(shown, false);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(decoder.IsHardware());
+        KivTesting::FailNext("MFXVideoDECODE_Init", static_cast<uint32_t>(MFX_ERR_DEVICE_LOST));
+        EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_E_FAIL);
+    }
+    EXPECT_FALSE(decoder.IsHardware()) << "not for ever";
 }
 
 TEST_F(HostDecoders, SurviveTheFuzzersCorpus) {

@@ -3,10 +3,12 @@
 #include "BrovH264ParserContext.h"
 #include "CKivHWPicture.h"
 #include "CKivPictureFitter.h"
+#include "CKivProtection.h"
 #include "CodecSession.h"
 #include "EngineMeter.h"
 #include "HardwareVendor.h"
 #include "HostPools.h"
+#include "RunOnMockTime.h"
 
 namespace kivtest {
 namespace {
@@ -426,28 +428,6 @@ TEST_P(HardwareEncoder, ObeysWhatWasSetBeforeItWasMade) {
     }
 }
 
-// Codes a picture on a thread that the mock time knows, and tells how many milliseconds it waited.
-uint32_t EncodeOnMockTime(IKivEncoder& encoder, IKivVideoSample* sample, KivResult& result) {
-    struct Call {
-        IKivEncoder& encoder;
-        IKivVideoSample* sample;
-        KivResult& result;
-        std::atomic<bool> ended{false};
-    } call{encoder, sample, result};
-    const auto run = [](void* context) -> unsigned {
-        Call& call = *static_cast<Call*>(context);
-        call.result = call.encoder.EncodeFrame(call.sample);
-        call.ended = true;
-        return 0;
-    };
-    const auto thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, run, &call, 0, nullptr));
-    uint32_t waited = 0;
-    for (KivTesting::AdvanceTime(0); !call.ended && waited < 60000; ++waited) KivTesting::AdvanceTime(1000);
-    WaitForSingleObject(thread, INFINITE);
-    CloseHandle(thread);
-    return waited;
-}
-
 // An owner of several encoders, as the send channel is one, while a call of the driver fails. Its streams go
 // on, in software if they have to, and receivers never need to ask for a key picture.
 TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
@@ -459,16 +439,25 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         const KivTestScope scope;
         const HardwareMachine machine(GetParam());
         KivTesting::SetTime(1000000);
+        KivGetProcessState().intel_version.Set("");  // else nobody asks again
         m_owner.streams.clear();
-        KivEncodeParam record = MakeRecord({{64, 64, 60000}, {200, 200, 500000}});
+        KivEncodeParam record = MakeRecord({{64, 64, 60000}, {240, 240, 600000}});
         if (moment == 0) KivTesting::FailNext(failing, code);
+        const bool hangs = code == KivTesting::kRuntimeHangs;
+        uint32_t waited = 0;
+        const auto call = [&](auto function) {
+            if (!hangs) return function();
+            waited += RunOnMockTime(function);
+        };
         const CKivEncoderCreateParam hardware{0, 1, 0};
         uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
-        const KivPtr<IKivEncoder> encoder = KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(
-            &record, &ware_type, &m_owner, &hardware));
+        KivPtr<IKivEncoder> encoder;
+        call([&] {
+            encoder = KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&record, &ware_type,
+                                                                                         &m_owner, &hardware));
+        });
         encoder->SetDataSink(&m_owner);
         SetSource(*encoder, KIV_SOURCE_VIDEO);
-        uint32_t waited = 0;
         int lost = 0;
         bool key_wanted = true;
         for (int i = 0; i < count; ++i) {
@@ -477,21 +466,17 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
                 encoder->EncodeKeyFrame(1, -1);
                 key_wanted = true;
             }
-            if (i % 3 == 2) {  // smaller, then as large as before
-                record.encode_width[1] = record.encode_height[1] = i == 5 ? 200 : 198;
+            if (i % 3 == 2) {  // smaller, but in as many blocks, then in fewer
+                record.encode_width[1] = record.encode_height[1] = i == 5 ? 200 : 238;
                 encoder->SetEncodeParam(&record);
             }
-            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(200, 200, i), TimeOf(i));
+            const KivPtr<IKivVideoSample> sample = MakeSample(*m_allocator, MakeWaves(240, 240, i), TimeOf(i));
             KivResult result = ZEL_S_OK;
-            if (code == KivTesting::kRuntimeHangs) {
-                waited += EncodeOnMockTime(*encoder, sample.Get(), result);
-            } else {
-                result = encoder->EncodeFrame(sample.Get());
-            }
+            call([&] { result = encoder->EncodeFrame(sample.Get()); });
             if (result == ZEL_E_VIDEO_HW_ENCODE) {
                 const uint8_t off = 0;
                 encoder->SetOption(ENCODER_CONFIG_ENABLE_ACCLERATOR, &off);
-                encoder->SetEncodeParam(&record);
+                call([&] { encoder->SetEncodeParam(&record); });
             }
             const std::vector<AccessUnit>& units = m_owner.streams[1];
             if (units.empty() || units.back().time_stamp != TimeOf(i)) {
@@ -508,8 +493,12 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         }
         EXPECT_LE(lost, 2);
         EXPECT_EQ(m_owner.streams[1].back().time_stamp, TimeOf(count - 1));
-        EXPECT_TRUE(code == KivTesting::kRuntimeHangs ? waited >= 6000 && waited <= 6001 : waited == 0)
-            << waited;
+        call([&] { encoder.Reset(); });
+        EXPECT_EQ(waited, hangs ? 6000u : 0u);
+        // Only a start leaves its mark, also one in mid-call.
+        EXPECT_EQ(CKivProtection::GetValue(CKivProtection::kHardware, ""),
+                  hangs && (moment == 0 ||
+                            std::ranges::count(GetParam().restart_calls, std::string_view(failing)) != 0));
     };
     std::vector<uint32_t> codes = GetParam().failures;
     codes.push_back(KivTesting::kRuntimeThrows);
@@ -524,7 +513,8 @@ TEST_P(HardwareEncoder, FailuresOfTheDriverEndNoStream) {
         }
         run(call, codes.front(), 0, 4);
     }
-    if (GetParam().wait) run(GetParam().wait, KivTesting::kRuntimeHangs, 3, 8);
+    for (const char* call : GetParam().start_calls) run(call, KivTesting::kRuntimeHangs, 0, 4);
+    for (const char* call : GetParam().calls) run(call, KivTesting::kRuntimeHangs, 1, 8);
     FreeLibrary(software);
 }
 

@@ -41,8 +41,9 @@ TEST_F(IntelEncoder, SettingsFollowTheSource) {
                           .bitrate = 1234567,
                           .profile_level_idc = 77 << 16 | 31,
                           .temporal_layers = test.layers,
-                          .source_type = test.source},
-                         test.version, test.finer);
+                          .source_type = test.source,
+                          .finer = test.finer},
+                         test.version);
         }
         const mfxVideoParam& param = *settings.Get();
         EXPECT_EQ(param.NumExtParam, 2 + (test.version >= 9) + test.is_screen);

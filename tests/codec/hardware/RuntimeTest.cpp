@@ -5,6 +5,7 @@
 #include <optional>
 #include <thread>
 
+#include "CKivDriverThread.h"
 #include "CKivHwProtectionGuard.h"
 #include "CKivIntelHWBase.h"
 #include "CKivProtection.h"
@@ -87,6 +88,28 @@ TEST_F(RuntimeDeathTest, ALostDriverIsLeftAlone) {
     session.SetFatalStatus(MFX_ERR_MEMORY_ALLOC);
     KivTesting::FailNext("MFXClose", static_cast<uint32_t>(MFX_ERR_ABORTED));
     EXPECT_EQ(session.UninitSession(), MFX_ERR_ABORTED) << "this one still answers";
+}
+
+// Who is left behind in a call holds up neither the caller nor the end of the process.
+TEST_F(RuntimeDeathTest, ACallThatHangsIsLeftBehind) {
+    struct Session final : KivDriverWork {
+        void Open() { session.InitSession(); }
+        void Throw() { throw std::bad_alloc(); }
+        CKivIntelHWBase session;
+    };
+    const auto end = [] {
+        {
+            CKivDriverThread thread(std::make_unique<Session>());
+            EXPECT_THROW(thread.Run(&Session::Throw), std::bad_alloc);
+            KivTesting::FailNext("MFXInit", KivTesting::kRuntimeHangs);
+            EXPECT_FALSE(thread.Run(&Session::Open, 50));
+            EXPECT_FALSE(thread.Run(&Session::Open)) << "nobody waits again";
+        }
+        KivIntelMediaUninit();
+        EXPECT_TRUE(IsLibraryLoaded(kIntel));
+        std::exit(HasFailure());
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(RuntimeDeathTest, TheFirstSessionTellsTheVersion) {

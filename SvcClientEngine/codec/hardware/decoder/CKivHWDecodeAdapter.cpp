@@ -2,8 +2,8 @@
 
 #include <numeric>
 
+#include "CKivHWDecoder.h"
 #include "CKivHostDecoder.h"
-#include "CKivIntelHWDecode.h"
 #include "KivLog.h"
 
 namespace torva {
@@ -54,7 +54,7 @@ KivResult CKivHWDecodeAdapter::Init(uint32_t video_type, uint32_t codec_type, ui
     if (m_pDecoder) m_pDecoder->Close();  // a Reset after Uninit has opened it
     if (const KivResult result = InitParser(video_type, codec_type); result != ZEL_S_OK) return result;
     if (m_Converter.Init(nullptr) == 0) return ZEL_E_FAIL;
-    m_pHWDecoder = m_bExternalDecoder ? CKivHostDecoder::Create(sink) : CreateKivIntelHWDecode(*this);
+    m_pHWDecoder = m_bExternalDecoder ? CKivHostDecoder::Create(sink) : CKivHWDecoder::Create(*this);
     KivLog(2, "CKivHWDecodeAdapter::Init, create&init HW decoder");
     if (!m_pHWDecoder) return ZEL_E_FAIL;
     m_pSink = sink;
@@ -120,7 +120,7 @@ KivResult CKivHWDecodeAdapter::SetP2Pmode(uint8_t on) {
 
 KivResult CKivHWDecodeAdapter::IsHWDecoder(uint32_t* hardware) {
     if (!hardware) return ZEL_E_POINTER;
-    *hardware = 1;
+    *hardware = !m_bLost;
     return ZEL_S_OK;
 }
 
@@ -163,6 +163,7 @@ KivResult CKivHWDecodeAdapter::DecodeFrame(uint32_t time_stamp, const uint8_t* d
                                                       static_cast<uint32_t>(info.output_time_stamp)});
     if (result != ZEL_S_OK) {
         m_ParamSets.Clear();  // so that the next ones start the hardware again
+        m_bLost = hardware->IsLost();
         return RequestKeyFrame();
     }
     if (picture_out) *picture_out = 1;

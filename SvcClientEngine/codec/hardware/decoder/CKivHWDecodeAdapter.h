@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "CKivHWDecoderPlaces.h"
@@ -12,7 +13,8 @@ namespace torva {
 
 // H.264 decoded in hardware, by the host's decoder or on the graphics adapter, in I420. The H.264 library takes
 // each access unit apart first: it finds what is damaged, and the parameter sets with which the hardware begins
-// anew. Whatever fails there, the sender is asked for a key frame, and that starts it again.
+// anew. Whatever fails there, the sender is asked for a key frame, and that starts it again, unless the adapter
+// is lost.
 class CKivHWDecodeAdapter final : public CKivParsingDecoder, private IKivHWDecoderSink {
 public:
     // With one reference. Null: all places are taken, or the H.264 library is missing.
@@ -29,8 +31,8 @@ public:
     KivResult DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length, uint8_t* picture_out,
                           uint8_t last_unit) override;
     KivResult SetP2Pmode(uint8_t on) override;
-    KivResult IsHWDecoder(uint32_t* hardware) override;
-    KivResult SetExternalDecoder(uint8_t on) override;                        // before Init
+    KivResult IsHWDecoder(uint32_t* hardware) override;  // 0 once the graphics adapter is lost
+    KivResult SetExternalDecoder(uint8_t on) override;   // before Init
     KivResult SetHWDecoderParams(uint32_t value1, uint32_t value2) override;  // CSI and VID
 
 private:
@@ -44,6 +46,7 @@ private:
     KivResult OnDecoded(const KivPictureView& picture, uint32_t time_stamp) override;
 
     const CKivHWDecoderPlaces::Place m_Place;
+    std::atomic<bool> m_bLost{false};
     // The base's lock guards the rest.
     std::shared_ptr<IKivHWDecoder> m_pHWDecoder;  // kept by a call that runs in it
     CKivParamSets m_ParamSets;                    // that it has

@@ -12,7 +12,6 @@ namespace {
 
 constexpr uint32_t kLeastInput = 102400;  // bytes
 constexpr uint32_t kSurfaceStep = 32;     // both sides are multiples of it
-constexpr uint32_t kMostHangs = 3;        // each costs the memory of a decoder
 
 constexpr uint32_t AlignSide(uint32_t side) {
     return (side + kSurfaceStep - 1) / kSurfaceStep * kSurfaceStep;
@@ -35,27 +34,24 @@ CKivIntelHWDecode::~CKivIntelHWDecode() {
     KivLogThis(2, "CKivIntelHWDecode::Uninit end");
 }
 
-KivResult CKivIntelHWDecode::Init() {
+void CKivIntelHWDecode::Init() {
     KivLogThis(2, "CKivIntelHWDecode::Init begin");
-    return m_session.InitSession() >= MFX_ERR_NONE && m_session.HasSession() ? ZEL_S_OK : ZEL_E_FAIL;
+    m_result = m_session.InitSession() >= MFX_ERR_NONE && m_session.HasSession() ? ZEL_S_OK : ZEL_E_FAIL;
 }
 
 void CKivIntelHWDecode::Close() {
-    if (m_session.Hangs()) {
-        LeaveAlone();
-    } else {
-        m_session.DecoderClose();
-    }
+    m_input.DataOffset = m_input.DataLength = 0;
+    if (m_session.Hangs()) return LeaveAlone();
+    m_session.DecoderClose();
     m_work.surfaces.clear();
     m_work.pixels.reset();
-    m_input.DataOffset = m_input.DataLength = 0;
 }
 
-// Closing might never return.
+// The device may still be at work on its memory.
 void CKivIntelHWDecode::LeaveAlone() {
     m_session.UninitSession();
     m_session.SetFatalStatus(MFX_ERR_NONE);
-    ++m_hangs;
+    ++m_losses;
     CKivIntelHWBase::KeepForGood(std::make_shared<Work>(std::exchange(m_work, {})));
 }
 
@@ -68,18 +64,24 @@ mfxStatus CKivIntelHWDecode::CheckStep(const char* step, mfxStatus status) {
     return status;
 }
 
-KivResult CKivIntelHWDecode::Reset(const KivAccessUnit& unit) {
+void CKivIntelHWDecode::Reset() {
     Close();
-    if (!m_session.HasSession() && (m_hangs >= kMostHangs || Init() != ZEL_S_OK)) return ZEL_E_FAIL;
+    if (!m_session.HasSession()) Init();
     m_session.TakeFailure();
+    const mfxStatus status = Open();
+    if (status != MFX_ERR_NONE) Close();
+    m_result = static_cast<KivResult>(status);
+}
+
+mfxStatus CKivIntelHWDecode::Open() {
     m_param = {};
     m_param.AsyncDepth = 1;
     m_param.IOPattern = MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
     m_param.mfx.CodecId = MFX_CODEC_AVC;
 
     mfxBitstream header{};
-    header.Data = const_cast<uint8_t*>(unit.bytes.data());
-    header.DataLength = header.MaxLength = static_cast<uint32_t>(unit.bytes.size());
+    header.Data = first_unit.data();
+    header.DataLength = header.MaxLength = static_cast<uint32_t>(first_unit.size());
     mfxFrameAllocRequest request{};
     mfxStatus status = CheckStep("ScanForDecodeParam", m_session.DecoderDecodeHeader(&header, &m_param));
     if (status == MFX_ERR_NONE) status = CheckStep("DecoderQuery", m_session.DecoderQuery(&m_param, &m_param));
@@ -87,8 +89,7 @@ KivResult CKivIntelHWDecode::Reset(const KivAccessUnit& unit) {
         status = CheckStep("DecoderQueryIOSurf", m_session.DecoderQueryIOSurf(&m_param, &request));
     if (status == MFX_ERR_NONE) status = AllocateSurfaces(request);
     if (status == MFX_ERR_NONE) status = CheckStep("DecoderInit", m_session.DecoderInit(&m_param));
-    if (status != MFX_ERR_NONE) m_work.surfaces.clear();
-    return static_cast<KivResult>(status);
+    return status;
 }
 
 mfxStatus CKivIntelHWDecode::AllocateSurfaces(const mfxFrameAllocRequest& request) {
@@ -111,9 +112,12 @@ mfxStatus CKivIntelHWDecode::AllocateSurfaces(const mfxFrameAllocRequest& reques
     return MFX_ERR_NONE;
 }
 
-// False: the runtime leaves everything.
-bool CKivIntelHWDecode::Append(std::span<const uint8_t> bytes) {
-    if (m_input.DataLength > kLeastInput) return false;
+void CKivIntelHWDecode::Append(const KivAccessUnit& unit) {
+    const std::span<const uint8_t> bytes = unit.bytes;
+    m_left_ms = kKivHardwareWaitMs;
+    m_overflows = m_input.DataLength > kLeastInput;
+    if (m_overflows) return;
+    m_input.TimeStamp = unit.time_stamp;
     std::copy_n(m_work.input.data() + m_input.DataOffset, m_input.DataLength, m_work.input.data());
     m_work.input.resize(
         std::max<size_t>({m_work.input.size(), m_input.DataLength + bytes.size(), kLeastInput}));
@@ -123,37 +127,45 @@ bool CKivIntelHWDecode::Append(std::span<const uint8_t> bytes) {
     m_input.DataOffset = 0;
     m_input.DataLength += static_cast<uint32_t>(bytes.size());
     m_input.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;  // else the picture waits for the next unit
-    return true;
 }
 
 // The runtime locks those that later pictures refer to.
 mfxFrameSurface1* CKivIntelHWDecode::GetFreeSurface() {
-    const auto free =
-        std::ranges::find_if(m_work.surfaces, [](const auto& surface) { return !surface.Data.Locked; });
+    const auto free = std::ranges::find_if(m_work.surfaces, [this](const auto& surface) {
+        return !surface.Data.Locked && std::ranges::count(m_given, &surface) == 0;
+    });
     return free != m_work.surfaces.end() ? &*free : nullptr;
 }
 
-KivResult CKivIntelHWDecode::DecodeFrame(const KivAccessUnit& unit) {
-    if (m_work.surfaces.empty()) return ZEL_E_FAIL;
-    m_input.TimeStamp = unit.time_stamp;
-    const mfxStatus status = Append(unit.bytes) ? Decode(unit.time_stamp) : MFX_ERR_NOT_ENOUGH_BUFFER;
-    if (status == MFX_ERR_NONE) return ZEL_S_OK;
+void CKivIntelHWDecode::Decode() {
+    m_pictures.clear();
+    m_given.clear();
+    m_has_more = false;
+    m_result = ZEL_E_FAIL;
+    if (m_work.surfaces.empty()) return;
+    const uint64_t end = KivNowMs() + m_left_ms;
+    const mfxStatus status = m_overflows ? MFX_ERR_NOT_ENOUGH_BUFFER : DecodeAll(end);
+    m_left_ms = static_cast<uint32_t>(end - std::min(KivNowMs(), end));
+    if (status == MFX_ERR_NONE) {
+        m_result = ZEL_S_OK;
+        return;
+    }
     KivLogThis(0, "CKivIntelHWDecode::DecodeFrame error reported by hw status = ", status);
     m_session.SetFatalStatus(status);
     Close();
-    return ZEL_E_FAIL;
 }
 
 // Goes on until the runtime wants more than there is.
-mfxStatus CKivIntelHWDecode::Decode(uint32_t time_stamp) {
-    const uint64_t end = KivNowMs() + kKivHardwareWaitMs;
+mfxStatus CKivIntelHWDecode::DecodeAll(uint64_t end) {
     for (uint64_t now = KivNowMs(); now < end; now = KivNowMs()) {
         const uint32_t left = m_input.DataLength;
         mfxFrameSurface1* picture = nullptr;
         mfxSyncPoint sync_point = nullptr;
         mfxStatus status = MFX_WRN_DEVICE_BUSY;
-        if (mfxFrameSurface1* const work = GetFreeSurface())
-            status = m_session.DecoderDecodeFrameAsync(&m_input, work, &picture, &sync_point);
+        mfxFrameSurface1* const work = GetFreeSurface();
+        m_has_more = !work && !m_given.empty();
+        if (m_has_more) return MFX_ERR_NONE;
+        if (work) status = m_session.DecoderDecodeFrameAsync(&m_input, work, &picture, &sync_point);
         if (m_session.TakeFailure()) return MFX_ERR_UNKNOWN;
 
         const bool taken = m_input.DataLength < left;
@@ -166,7 +178,7 @@ mfxStatus CKivIntelHWDecode::Decode(uint32_t time_stamp) {
             if (m_session.TakeFailure() || !picture) return MFX_ERR_UNKNOWN;
             if (status == MFX_WRN_IN_EXECUTION) return MFX_ERR_DEVICE_FAILED;
             if (status < MFX_ERR_NONE) return status;
-            OnFrameDecoded(*picture, time_stamp);
+            OnFrameDecoded(*picture);
         } else if (status == MFX_ERR_NONE) {
             return MFX_ERR_UNKNOWN;
         } else {
@@ -177,23 +189,19 @@ mfxStatus CKivIntelHWDecode::Decode(uint32_t time_stamp) {
     return MFX_ERR_DEVICE_FAILED;
 }
 
-KivResult CKivIntelHWDecode::OnFrameDecoded(const mfxFrameSurface1& surface, uint32_t time_stamp) {
+void CKivIntelHWDecode::OnFrameDecoded(const mfxFrameSurface1& surface) {
     const mfxFrameInfo& info = surface.Info;
     if (info.FourCC != MFX_FOURCC_NV12) {
         KivLogThis(1, "CKivIntelHWDecode::OnFrameDecoded DecodeType should be NV12");
-        return ZEL_E_FAIL;
+        return;
     }
     const uint32_t pitch = surface.Data.Pitch;
     const KivPictureView whole{
         zel::ZelNV12, pitch, info.Height, {surface.Data.Y, surface.Data.UV}, {pitch, pitch}};
-    if (info.CropX + info.CropW > pitch || info.CropY + info.CropH > info.Height) return ZEL_E_FAIL;
+    if (info.CropX + info.CropW > pitch || info.CropY + info.CropH > info.Height) return;
     KivLogThis(3, "CKivIntelHWDecode::OnFrameDecoded success.");
-    return m_sink.OnDecoded(KivCutPicture(whole, info.CropX, info.CropY, info.CropW, info.CropH), time_stamp);
-}
-
-std::shared_ptr<IKivHWDecoder> CreateKivIntelHWDecode(IKivHWDecoderSink& sink) {
-    auto decoder = std::make_shared<CKivIntelHWDecode>(sink);
-    return decoder->Init() == ZEL_S_OK ? decoder : nullptr;
+    m_pictures.push_back(KivCutPicture(whole, info.CropX, info.CropY, info.CropW, info.CropH));
+    m_given.push_back(&surface);
 }
 
 }  // namespace torva

@@ -3,36 +3,54 @@
 #include <memory>
 #include <vector>
 
+#include "CKivDriverThread.h"
 #include "CKivIntelHWBase.h"
-#include "IKivHWDecoder.h"
+#include "KivAccessUnit.h"
+#include "KivPictureView.h"
 
 namespace torva {
 
-// H.264 on Intel's graphics adapters. An access unit's pictures come within its call, which takes six seconds
-// at most. After a failure nothing is decoded until the next Reset. A driver that hangs is left alone, and each
-// time another session tried, but not for ever.
-class CKivIntelHWDecode final : public IKivHWDecoder {
+// Talks to the runtime of Intel's graphics adapters for one decoder, on a thread of its own. After a failure
+// nothing is decoded until the next Reset. When the device is lost, that tries another session, but not for
+// ever.
+class CKivIntelHWDecode final : public KivDriverWork {
 public:
-    explicit CKivIntelHWDecode(IKivHWDecoderSink& sink) : m_sink(sink) {}
     ~CKivIntelHWDecode() override;
 
-    KivResult Init();  // first of all
-    KivResult Reset(const KivAccessUnit& unit) override;
-    KivResult DecodeFrame(const KivAccessUnit& unit) override;
+    // The owner's, between the steps
+    void Append(const KivAccessUnit& unit);  // before Decode
+    uint32_t GetTimeLeft() const { return m_left_ms; }
+    KivResult GetResult() const { return m_result; }
+    bool IsLost() const { return m_left_ms == 0 || m_losses == kMostLosses; }      // for good
+    const std::vector<KivPictureView>& GetPictures() const { return m_pictures; }  // until the next step
+    bool HasMore() const { return m_has_more; }  // than there was room for: another Decode gives it
+    std::vector<uint8_t> first_unit;             // that is decoded after Reset
+
+    // The steps
+    void Init();   // first of all
+    void Reset();  // begins anew with the first unit's parameter sets
+    void Decode();
 
 private:
+    static constexpr uint32_t kMostLosses = 3;  // each costs the memory of a decoder
+
     void Close();
     void LeaveAlone();
     mfxStatus CheckStep(const char* step, mfxStatus status);
+    mfxStatus Open();
     mfxStatus AllocateSurfaces(const mfxFrameAllocRequest& request);
-    bool Append(std::span<const uint8_t> bytes);
     mfxFrameSurface1* GetFreeSurface();
-    mfxStatus Decode(uint32_t time_stamp);
-    KivResult OnFrameDecoded(const mfxFrameSurface1& surface, uint32_t time_stamp);
+    mfxStatus DecodeAll(uint64_t end);
+    void OnFrameDecoded(const mfxFrameSurface1& surface);
 
-    IKivHWDecoderSink& m_sink;
     CKivIntelHWBase m_session;
-    uint32_t m_hangs = 0;
+    KivResult m_result = ZEL_S_OK;
+    std::vector<KivPictureView> m_pictures;
+    std::vector<const mfxFrameSurface1*> m_given;  // to the owner, with them
+    bool m_has_more = false;
+    uint32_t m_losses = 0;
+    uint32_t m_left_ms = kKivHardwareWaitMs;  // of the time that a unit may take
+    bool m_overflows = false;                 // the runtime leaves everything
     mfxVideoParam m_param{};
     mfxBitstream m_input{};  // over the work's: what the runtime hasn't taken yet
     // What the driver reads and writes until it is closed.
@@ -42,8 +60,5 @@ private:
         std::unique_ptr<uint8_t[]> pixels;       // of all surfaces
     } m_work;
 };
-
-// Null: there is no runtime.
-std::shared_ptr<IKivHWDecoder> CreateKivIntelHWDecode(IKivHWDecoderSink& sink);
 
 }  // namespace torva

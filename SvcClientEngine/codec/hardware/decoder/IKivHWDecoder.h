@@ -14,6 +14,7 @@ public:
     virtual KivResult Reset(const KivAccessUnit& unit) = 0;
     virtual void SetFrameInfo(uint32_t, uint32_t, uint32_t, const KivViewInfo&) {}  // as IHWMediaCodec has it
     virtual KivResult DecodeFrame(const KivAccessUnit& unit) = 0;
+    virtual bool IsLost() const { return false; }  // true: it never decodes again
     // Any thread, before the end: gives no more pictures. Waits for one that is being given, but for 1.2 s at
     // most, and not for one in whose call this is made.
     virtual void Silence() {}

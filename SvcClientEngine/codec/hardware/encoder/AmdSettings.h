@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "CKivHWEncoder.h"
+#include "CKivHWDriver.h"
 
 namespace torva {
 

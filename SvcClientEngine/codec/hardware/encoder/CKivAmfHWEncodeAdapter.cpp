@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "CKivHwProtectionGuard.h"
 #include "KivLog.h"
 #include "KivString.h"
 
@@ -27,13 +28,15 @@ constexpr KivFrameType ToFrameType(int64_t output_type) {
 
 }  // namespace
 
-CKivAmfHWEncodeAdapter::CKivAmfHWEncodeAdapter()
-    : CKivHWEncoder({.name = "CKivAmfHWEncodeAdapter",
-                     .encode_frame = "CKivAmfHWEncodeAdapter::EncodeFrame()",
-                     .protection = "CKivAmfHwProtection",
-                     .max_temporal_layers = 2,
-                     .block = {2, 2},
-                     .view_info_always = true}) {}
+const CKivHWDriver::Traits CKivAmfHWEncodeAdapter::kTraits{
+    .name = "CKivAmfHWEncodeAdapter",
+    .encode_frame = "CKivAmfHWEncodeAdapter::EncodeFrame()",
+    .protection = "CKivAmfHwProtection",
+    .make = []() -> std::unique_ptr<CKivHWDriver> { return std::make_unique<CKivAmfHWEncodeAdapter>(); },
+    .max_temporal_layers = 2,
+    .block = {2, 2},
+    .view_info_always = true,
+    .has_strategies = false};
 
 KivResult CKivAmfHWEncodeAdapter::Open(const KivEncodeParam& param) {
     m_settings = {};
@@ -49,11 +52,9 @@ KivResult CKivAmfHWEncodeAdapter::Open(const KivEncodeParam& param) {
     return result;
 }
 
-void CKivAmfHWEncodeAdapter::Close() {
+CKivAmfHWEncodeAdapter::~CKivAmfHWEncodeAdapter() {
     TerminateEncoder();
     if (m_pAmfContext) m_runtime.ContextTerminate(m_pAmfContext.Get());
-    m_pAmfContext.Reset();
-    m_runtime.ForgetFactory();
 }
 
 KivResult CKivAmfHWEncodeAdapter::CreateEncoder(const char* caller) {
@@ -105,6 +106,8 @@ KivResult CKivAmfHWEncodeAdapter::TerminateEncoder() {
 
 KivResult CKivAmfHWEncodeAdapter::TerminateAndInit() {
     if (const KivResult result = TerminateEncoder()) return result;
+    const CKivHwProtectionGuard guard(m_traits.protection);
+    if (!guard.IsAllowed()) return ZEL_E_FAIL;
     if (const KivResult result = CreateEncoder("TerminateAndInit")) return result;
     const KivResult result = StartEncoder("TerminateAndInit");
     KivLogThis(2, "CKivAmfHWEncodeAdapter::TerminateAndInit, m_pAmfEncoder = ",

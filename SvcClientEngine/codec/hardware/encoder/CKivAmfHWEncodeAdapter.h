@@ -4,22 +4,22 @@
 
 #include "AmdSettings.h"
 #include "CKivAmfHWBase.h"
-#include "CKivHWEncoder.h"
+#include "CKivHWDriver.h"
 #include "KivAmfPtr.h"
 
 namespace torva {
 
 // Codes H.264 on AMD's adapters. Their encoder gives a picture up to three calls late, and takes none while it
 // is full. Another size needs a new one, which begins with a key picture.
-class CKivAmfHWEncodeAdapter final : public CKivHWEncoder {
+class CKivAmfHWEncodeAdapter final : public CKivHWDriver {
 public:
-    CKivAmfHWEncodeAdapter();
+    static const Traits kTraits;
+
+    CKivAmfHWEncodeAdapter() : CKivHWDriver(kTraits) {}
+    ~CKivAmfHWEncodeAdapter() override;
 
 private:
-    ~CKivAmfHWEncodeAdapter() override { Uninit(); }
-
     KivResult Open(const KivEncodeParam& param) override;
-    void Close() override;
     KivResult Apply(const KivHWSettings& settings) override;
     bool Submit(const KivHWPictureInput& input) override;
     std::optional<KivHWCodedPicture> Collect() override;

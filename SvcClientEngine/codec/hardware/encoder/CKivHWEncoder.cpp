@@ -1,10 +1,9 @@
 #include "CKivHWEncoder.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "CKivHwProtectionGuard.h"
 #include "KivEncoderOption.h"
-#include "KivHardwareWait.h"
 #include "KivSpeaker.h"
 
 namespace torva {
@@ -15,23 +14,16 @@ constexpr uint32_t kMostInWork = 3;  // pictures that a driver may hold back
 
 }  // namespace
 
-CKivHWEncoder::CKivHWEncoder(const Traits& traits)
-    : m_traits(traits),
-      m_metadata(traits.name, this),
+CKivHWEncoder::CKivHWEncoder(const CKivHWDriver::Traits& vendor)
+    : m_traits(vendor),
+      m_metadata(vendor.name, this),
       m_output([this](const KivEncodedOutput& output) { Deliver(output); }) {}
-
-CKivHWEncoder::~CKivHWEncoder() = default;
 
 KivResult CKivHWEncoder::Init(const KivEncodeParam* param, IKivEncoderSink* sink) {
     KivLogThis(2, m_traits.name, "::Init begin, pEncodeParam = ", static_cast<const void*>(param),
                ", pSink = ", static_cast<const void*>(sink));
     if (m_bInitialized) return ZEL_S_OK;
     if (m_ended) return ZEL_E_POINTER;
-    const CKivHwProtectionGuard guard(m_traits.protection);
-    if (!guard.IsAllowed()) {
-        KivLogThis(0, m_traits.name, "::Init crash or hang before!!!");
-        return ZEL_E_FAIL;
-    }
     KivResult result = CKivVideoEncoder::Init(param, sink);
     if (result == ZEL_S_OK) result = Start(*param);
     if (result != ZEL_S_OK) return result;
@@ -45,7 +37,11 @@ KivResult CKivHWEncoder::Start(const KivEncodeParam& param) {
     if (CreateVideoSampleAllocator(kSampleAlignment, pool.Out()) != ZEL_S_OK) return ZEL_E_OUTOFMEMORY;
     m_picture = std::make_unique<CKivHWPicture>(std::move(pool), m_traits.block);
     m_metadata.Start();
-    const KivResult result = Open(param);
+    std::unique_ptr<CKivHWDriver> driver = m_traits.make();
+    m_driver = driver.get();
+    m_driver->record = param;
+    m_thread = std::make_unique<CKivDriverThread>(std::move(driver));
+    const KivResult result = Run(&CKivHWDriver::Start) ? m_driver->GetAnswer().result : ZEL_E_FAIL;
     if (result != ZEL_S_OK) {
         End();
         return result;
@@ -55,8 +51,18 @@ KivResult CKivHWEncoder::Start(const KivEncodeParam& param) {
     return ZEL_S_OK;
 }
 
+// False: the driver doesn't answer any more.
+bool CKivHWEncoder::Run(void (CKivHWDriver::*step)()) {
+    if (!m_thread->Run(step)) {
+        m_failure = ZEL_E_VIDEO_HW_ENCODE;
+        return false;
+    }
+    m_failure = m_driver->GetAnswer().failure;
+    return true;
+}
+
 void CKivHWEncoder::End() {
-    Close();
+    m_thread.reset();
     m_metadata.End();
     m_picture.reset();
     ResetSinks();
@@ -86,6 +92,8 @@ KivResult CKivHWEncoder::EncodeKeyFrame(uint32_t, int32_t) {
 }
 
 KivResult CKivHWEncoder::SetOption(uint32_t option, const void* value) {
+    if (option == ENCODER_CONFIG_VIDEO_STRATEGY && m_traits.has_strategies)
+        return value ? SetStrategy(*static_cast<const KivVideoStrategy*>(value)) : ZEL_E_INVALIDARG;
     if (option != ENCODER_CONFIG_SOURCE_INFO && option != ENCDOER_CONFIG_TEMPORAL_LAYER_NUM)
         return m_metadata.SetOption(option, value);
     if (!value) return ZEL_E_INVALIDARG;
@@ -104,6 +112,14 @@ KivResult CKivHWEncoder::SetTemporalLayers(uint32_t count) {
     }
     if (std::exchange(m_temporal_layers, count) != count) m_changed = true;
     KivLogThis(2, m_traits.name, "::SetOption ENCDOER_CONFIG_TEMPORAL_LAYER_NUM,m_uTemporalLayerNum=", count);
+    return ZEL_S_OK;
+}
+
+KivResult CKivHWEncoder::SetStrategy(KivVideoStrategy strategy) {
+    if (!CKivVideoEncoder::SetStrategy(m_VideoStrategies, strategy)) return ZEL_S_OK;
+    KivLog(2, "CKivAV1Encoder::SetOption ENCODER_CONFIG_VIDEO_STRATEGY", ",id = ", strategy.id,
+           ",value = ", strategy.value);
+    m_changed = true;
     return ZEL_S_OK;
 }
 
@@ -155,14 +171,18 @@ KivResult CKivHWEncoder::Update() {
     m_frame_rate_filter.Reset(frame_rate);
     m_frame_rate_monitor.SetFps(frame_rate);
     m_output.SetStream(m_record, size, m_temporal_layers);
-    const KivResult result = Apply({.size = size,
-                                    .frame_rate = frame_rate,
-                                    .bitrate = m_record.max_target_bitrate[0],
-                                    .profile_level_idc = m_record.uProfileLevelIdc[0],
-                                    .temporal_layers = m_temporal_layers,
-                                    .source_type = m_source.nType,
-                                    .input_type = m_input.video_type,
-                                    .input = input});
+    m_driver->settings = {.size = size,
+                          .frame_rate = frame_rate,
+                          .bitrate = m_record.max_target_bitrate[0],
+                          .profile_level_idc = m_record.uProfileLevelIdc[0],
+                          .temporal_layers = m_temporal_layers,
+                          .source_type = m_source.nType,
+                          .input_type = m_input.video_type,
+                          .input = input,
+                          .finer = std::ranges::any_of(m_VideoStrategies, [](const KivVideoStrategy& pair) {
+                              return pair.id == 4 && pair.value == 9;
+                          })};
+    const KivResult result = Run(&CKivHWDriver::Update) ? m_driver->GetAnswer().result : ZEL_E_VIDEO_HW_ENCODE;
     if (result == ZEL_S_OK && m_pEncoderSink)
         m_pEncoderSink->OnEncodeParamChanged(size.width, size.height, frame_rate, 0, 0, 0);
     return result;
@@ -172,9 +192,12 @@ KivResult CKivHWEncoder::Encode(IKivVideoSample* sample, uint32_t time_stamp) {
     KivPtr<IKivVideoSample> nv12;
     if (const KivResult result = m_picture->Prepare(sample, m_size, nv12); result != ZEL_S_OK) return result;
     const bool key = m_key_requested.exchange(false);
-    if (!Submit({sample, nv12.Get(), KivViewSample(nv12.Get()), time_stamp, key}) && key) RequestKeyFrame();
-    nv12.Reset();
-    const std::optional<KivHWCodedPicture> coded = Collect();
+    const KivPictureView picture = KivViewSample(nv12.Get());
+    m_driver->input = {KivPtr(sample), std::move(nv12), picture, time_stamp, key};
+    if (!Run(&CKivHWDriver::Encode)) return ZEL_E_VIDEO_HW_ENCODE;
+    m_driver->input = {};
+    if (m_driver->GetAnswer().needs_key) m_key_requested = true;
+    const std::optional<KivHWCodedPicture> coded = m_driver->GetAnswer().coded;
     CheckSilence(time_stamp, coded.has_value());
     if (coded) {
         const bool intra = coded->frame_type == KIV_FRAME_IDR || coded->frame_type == KIV_FRAME_I;
@@ -194,7 +217,7 @@ void CKivHWEncoder::CheckSilence(uint32_t time_stamp, bool coded) {
     if (m_failure || m_silent_pictures <= kMostInWork || time_stamp - m_silent_since < kKivHardwareWaitMs)
         return;
     KivLogThis(0, m_traits.encode_frame, " no coded picture since ", m_silent_since);
-    Fail(ZEL_E_VIDEO_HW_ENCODE);
+    m_failure = ZEL_E_VIDEO_HW_ENCODE;
 }
 
 void CKivHWEncoder::Deliver(const KivEncodedOutput& output) {

@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "CKivHwProtectionGuard.h"
 #include "KivHardwareWait.h"
 #include "KivSpeaker.h"
 
@@ -31,22 +32,27 @@ uint32_t GetFrameType(const mfxBitstream& coded) {
 
 }  // namespace
 
-CKivIntelHWEncodeAdapter::CKivIntelHWEncodeAdapter()
-    : CKivHWEncoder({.name = "CKivIntelHWEncodeAdapter",
-                     .encode_frame = "CKivIntelHWEncodeAdapter::EncodeFrame",
-                     .protection = "CKivIntelHwProtection",
-                     .max_temporal_layers = 3,
-                     .block = {16, 16},
-                     .view_info_always = false}) {}
+const CKivHWDriver::Traits CKivIntelHWEncodeAdapter::kTraits{
+    .name = "CKivIntelHWEncodeAdapter",
+    .encode_frame = "CKivIntelHWEncodeAdapter::EncodeFrame",
+    .protection = "CKivIntelHwProtection",
+    .make = []() -> std::unique_ptr<CKivHWDriver> { return std::make_unique<CKivIntelHWEncodeAdapter>(); },
+    .max_temporal_layers = 3,
+    .block = {16, 16},
+    .view_info_always = false,
+    .has_strategies = true};
 
 CKivIntelHWEncodeAdapter::~CKivIntelHWEncodeAdapter() {
-    Uninit();
+    m_session.EncoderClose();
+    m_session.UninitSession();
+    // Only a driver that hangs still has a picture.
+    if (m_sync_point) CKivIntelHWBase::KeepForGood(std::move(m_work));
 }
 
 KivResult CKivIntelHWEncodeAdapter::Open(const KivEncodeParam&) {
     m_work = std::make_unique<Work>();
     const mfxStatus status = m_session.InitSession();
-    return static_cast<KivResult>(status == MFX_ERR_NONE ? Start() : status);
+    return static_cast<KivResult>(status == MFX_ERR_NONE ? StartEncoder() : status);
 }
 
 // A call that threw has failed, whatever its status.
@@ -55,7 +61,7 @@ mfxStatus CKivIntelHWEncodeAdapter::Check(mfxStatus status) {
 }
 
 // Until the first picture tells what to code.
-mfxStatus CKivIntelHWEncodeAdapter::Start() {
+mfxStatus CKivIntelHWEncodeAdapter::StartEncoder() {
     mfxVideoParam* const param = m_settings.Get();
     m_session.EncoderQuery(param, param);
     mfxFrameAllocRequest request{};
@@ -93,33 +99,12 @@ bool CKivIntelHWEncodeAdapter::ReserveOutput(uint64_t size) {
     return output != nullptr;
 }
 
-void CKivIntelHWEncodeAdapter::Close() {
-    m_session.EncoderClose();
-    m_session.UninitSession();
-    // Only a driver that hangs still has a picture.
-    if (std::exchange(m_sync_point, nullptr)) CKivIntelHWBase::KeepForGood(std::move(m_work));
-    m_work.reset();
-}
-
-KivResult CKivIntelHWEncodeAdapter::SetOption(uint32_t option, const void* value) {
-    if (option != ENCODER_CONFIG_VIDEO_STRATEGY) return CKivHWEncoder::SetOption(option, value);
-    if (!value) return ZEL_E_INVALIDARG;
-    const auto& strategy = *static_cast<const KivVideoStrategy*>(value);
-    if (!SetStrategy(m_VideoStrategies, strategy)) return ZEL_S_OK;
-    KivLog(2, "CKivAV1Encoder::SetOption ENCODER_CONFIG_VIDEO_STRATEGY", ",id = ", strategy.id,
-           ",value = ", strategy.value);
-    RequestApply();
-    return ZEL_S_OK;
-}
-
 KivResult CKivIntelHWEncodeAdapter::Apply(const KivHWSettings& settings) {
-    const bool finer = std::ranges::any_of(
-        m_VideoStrategies, [](const KivVideoStrategy& pair) { return pair.id == 4 && pair.value == 9; });
     const uint16_t version = CKivIntelHWBase::GetMinorVersion();
     const auto trace = [&](const char* event) {
         m_settings.Trace(event, settings.frame_rate, settings.temporal_layers, version, this);
     };
-    m_settings.Set(settings, version, finer);
+    m_settings.Set(settings, version);
     if (settings.source_type == KIV_SOURCE_SHARE)
         KivLogThis(2, "Ko_pmfxEncParam->mfx.RateControlMethod = MFX_RATECONTROL_VBR");
     trace("CKivIntelHWEncodeAdapter::UpdateEncodeParam");
@@ -172,13 +157,14 @@ mfxStatus CKivIntelHWEncodeAdapter::Restart() {
     m_session.EncoderClose();
     KivLogThis(2, "CKivIntelHWEncodeAdapter::ReInitIntelHW");
     m_session.TakeFailure();
-    return Check(m_session.EncoderInit(param));
+    const CKivHwProtectionGuard guard(m_traits.protection);
+    return guard.IsAllowed() ? Check(m_session.EncoderInit(param)) : MFX_ERR_ABORTED;
 }
 
 bool CKivIntelHWEncodeAdapter::Submit(const KivHWPictureInput& input) {
     DumpInput(input);
     SetPicture(input);
-    m_work->picture = KivPtr(input.nv12);
+    m_work->picture = input.nv12;
     m_work->bitstream.DataOffset = 0;
     m_work->bitstream.DataLength = 0;
     const mfxStatus status = Check(m_session.EncoderEncodeFrameAsync(&m_work->control, &m_work->surface,
@@ -209,7 +195,7 @@ void CKivIntelHWEncodeAdapter::SetPicture(const KivHWPictureInput& input) {
     uint8_t new_regions = 0;
     input.source->GetUserFlag(&new_regions);
     if (std::exchange(m_regions_outdated, false) || new_regions)
-        SetIntelRegions(regions, input.source, m_input.width, info);
+        SetIntelRegions(regions, input.source.Get(), m_input.width, info);
     control.ExtParam = regions.NumROI > 0 ? &m_work->extension : nullptr;
     control.NumExtParam = regions.NumROI > 0;
 }

@@ -1,29 +1,28 @@
 #pragma once
 
 #include "CKivDumpStream.h"
-#include "CKivHWEncoder.h"
+#include "CKivHWDriver.h"
 #include "CKivIntelHWBase.h"
 #include "IntelSettings.h"
 
 namespace torva {
 
-// The H.264 encoder of Intel graphics. One picture is in the driver at a time, and comes out in the same call.
-class CKivIntelHWEncodeAdapter final : public CKivHWEncoder {
+// Codes H.264 on Intel's adapters. One picture is in the driver at a time, and comes out in the same call.
+class CKivIntelHWEncodeAdapter final : public CKivHWDriver {
 public:
-    CKivIntelHWEncodeAdapter();
+    static const Traits kTraits;
 
-    KivResult SetOption(uint32_t option, const void* value) override;
+    CKivIntelHWEncodeAdapter() : CKivHWDriver(kTraits) {}
+    ~CKivIntelHWEncodeAdapter() override;
 
 private:
-    ~CKivIntelHWEncodeAdapter() override;
     KivResult Open(const KivEncodeParam& param) override;
-    void Close() override;
     KivResult Apply(const KivHWSettings& settings) override;
     bool Submit(const KivHWPictureInput& input) override;
     std::optional<KivHWCodedPicture> Collect() override;
 
     mfxStatus Check(mfxStatus status);
-    mfxStatus Start();
+    mfxStatus StartEncoder();
     mfxStatus Restart();
     bool ReserveOutput(uint64_t size);
     void DumpInput(const KivHWPictureInput& input);

@@ -76,7 +76,7 @@ void IntelSettings::SetTemporalLayers(uint32_t count) {
         m_layers.Layer[i].Scale = static_cast<mfxU16>(i < count ? 1 << i : 0);
 }
 
-void IntelSettings::Set(const KivHWSettings& settings, uint16_t version, bool finer) {
+void IntelSettings::Set(const KivHWSettings& settings, uint16_t version) {
     const bool share = settings.source_type == KIV_SOURCE_SHARE;
     mfxInfoMFX& mfx = m_param.mfx;
     SetSize(mfx.FrameInfo, settings.size);
@@ -90,7 +90,7 @@ void IntelSettings::Set(const KivHWSettings& settings, uint16_t version, bool fi
     SetTemporalLayers(settings.temporal_layers);
 
     if (version < 9) return;
-    SetQuantisers(settings, finer);
+    SetQuantisers(settings);
     if (share && version >= 16) {
         m_option3.ContentInfo = MFX_CONTENT_NON_VIDEO_SCREEN;
         Extend(m_option3.Header);
@@ -98,7 +98,7 @@ void IntelSettings::Set(const KivHWSettings& settings, uint16_t version, bool fi
     Extend(m_option2.Header);
 }
 
-void IntelSettings::SetQuantisers(const KivHWSettings& settings, bool finer) {
+void IntelSettings::SetQuantisers(const KivHWSettings& settings) {
     const auto set = [&](mfxU8 least, mfxU8 most) {
         m_option2.MinQPI = m_option2.MinQPP = m_option2.MinQPB = least;
         m_option2.MaxQPI = m_option2.MaxQPP = m_option2.MaxQPB = most;
@@ -109,7 +109,7 @@ void IntelSettings::SetQuantisers(const KivHWSettings& settings, bool finer) {
         case KIV_SOURCE_SVS:
             return set(26, 36);
         case KIV_SOURCE_SHARE:
-            return set(finer ? 10 : 22, 31);
+            return set(settings.finer ? 10 : 22, 31);
         case KIV_SOURCE_SHARE_HIGH_FPS:
             return set(22, 38);
         default:

@@ -4,7 +4,7 @@
 
 #include <mfxvideo.h>
 
-#include "CKivHWEncoder.h"
+#include "CKivHWDriver.h"
 
 namespace torva {
 
@@ -16,8 +16,7 @@ public:
     IntelSettings(const IntelSettings&) = delete;
     IntelSettings& operator=(const IntelSettings&) = delete;
 
-    // `version` is the runtime's minor one; `finer`: shared pages are to be sharper.
-    void Set(const KivHWSettings& settings, uint16_t version, bool finer);
+    void Set(const KivHWSettings& settings, uint16_t version);  // the runtime's minor one
     mfxVideoParam* Get() { return &m_param; }
 
     void Trace(const char* event, float frame_rate, uint32_t temporal_layers, uint16_t version,
@@ -25,7 +24,7 @@ public:
 
 private:
     void SetTemporalLayers(uint32_t count);
-    void SetQuantisers(const KivHWSettings& settings, bool finer);
+    void SetQuantisers(const KivHWSettings& settings);
     void Extend(mfxExtBuffer& record);  // once each; it stays
 
     mfxVideoParam m_param{};

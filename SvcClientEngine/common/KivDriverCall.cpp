@@ -1,9 +1,10 @@
-#include "KivDriverThread.h"
+#include "KivDriverCall.h"
 
 #include <memory>
 
 #include "KivComScope.h"
 #include "KivLog.h"
+#include "libloaderapi.h"
 
 namespace torva {
 
@@ -30,10 +31,13 @@ HANDLE KivBeginDriverThread(Call call) {
     return thread;
 }
 
-void KivAwaitDriver(HANDLE thread, uint32_t limit_ms) {
-    if (WaitForSingleObject(thread, limit_ms) != WAIT_OBJECT_0)
-        KivLog(0, "KivAwaitDriver(), a camera's driver takes more than ", limit_ms, " ms");
-    CloseHandle(thread);
+bool KivAwaitDriver(HANDLE object, uint32_t limit_ms) {
+    if (WaitForSingleObject(object, limit_ms) == WAIT_OBJECT_0) return true;
+    KivLog(0, "KivAwaitDriver(), a driver takes more than ", limit_ms, " ms");
+    HMODULE self = nullptr;
+    GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
+                       reinterpret_cast<LPCWSTR>(&RunCall), &self);
+    return false;
 }
 
 }  // namespace torva
