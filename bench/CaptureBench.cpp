@@ -83,7 +83,7 @@ void Measure(benchmark::State& state, uint32_t subtype, const std::function<void
     const MediaFoundationScope scope;
     KoSetTraceMask(-1);
     KivTesting::SetTime(1'000'000'000);
-    KivTesting::SetFeatureToggle(209, state.range(0) == kSamples);
+    KivTesting::SetFeatureToggle(zelStore::DeliverOwnCameraSamples, state.range(0) == kSamples);
     KivTesting::SetCameras({{.formats = {{.subtype = subtype, .width = kWidth, .height = kHeight}},
                              .paint = [&](const KivTesting::CameraPicture&, std::span<uint8_t> room) {
                                  paint(room);

@@ -172,19 +172,19 @@ ContactSheet MakeSheet() {
     kivtest::Film film = MakeScene({60, 120, 150});
     film.encoder = "png", film.container = "image2pipe", film.count = 1;
     const std::vector<uint8_t> still = kivtest::ReadFile(kivtest::WriteFilm(film));
-    studio.SetBackground(kKivEncodedPicture, still.data(), still.size());
+    studio.SetBackground(zel::ZelEncodedPicture, still.data(), still.size());
     add_row("BEFORE A STILL PICTURE");
 
     film = MakeScene({70, 140, 70});
     film.encoder = film.container = "apng";
     std::string path = kivtest::WriteFilm(film);
-    studio.SetBackground(kKivAnimationFile, path.data(), path.size());
+    studio.SetBackground(zel::ZelAnimationFile, path.data(), path.size());
     add_row("BEFORE AN ANIMATED PICTURE");
 
     film = MakeScene({150, 90, 60});
     film.encoder = "libx264";
     path = kivtest::WriteFilm(film);
-    studio.SetBackground(kKivFilmFile, path.data(), path.size());
+    studio.SetBackground(zel::ZelFilmFile, path.data(), path.size());
     add_row("BEFORE A FILM");
 
     studio.SetBackground(0, nullptr, 0);

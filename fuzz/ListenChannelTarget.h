@@ -102,7 +102,7 @@ inline void Receive(std::span<const uint8_t> data) {
         unit.data = bits & kNoData ? nullptr : bytes.data();
         unit.length = static_cast<uint32_t>(bytes.size());
         if (call == kRelayedUnit) {
-            const KivVideoFormat format{.video_type = torva::kKivRelayedUnit, .timestamp = time};
+            const KivVideoFormat format{.video_type = zel::ZelRelayedUnit, .timestamp = time};
             channel->DecodeRelayedNal(&format, unit.data, unit.length, bits & kLast ? 4 : 0);
             continue;
         }

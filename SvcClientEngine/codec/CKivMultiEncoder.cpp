@@ -4,6 +4,7 @@
 #include "CKivH264SvcEncoder.h"
 #include "CreateKivHWEncoder.h"
 #include "KivEncoderOption.h"
+#include "KivOptionValue.h"
 #include "KivSpeaker.h"
 
 namespace torva {
@@ -341,7 +342,7 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
     m_KeptOptions.Keep(option, value);
     switch (option) {
         case ENCODER_CONFIG_ENABLE_AV1: {
-            const bool enable = *static_cast<const uint8_t*>(value) != 0;
+            const bool enable = As<uint8_t>(value) != 0;
             if (std::exchange(m_bEnableAV1, enable) != enable) {
                 KivLogThis(2,
                            "CKivMultiEncoder::SetOption(ENCODER_CONFIG_ENABLE_AV1): m_bEnableAV1 = ", enable);
@@ -349,7 +350,7 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
             return ZEL_S_OK;
         }
         case ENCODER_CONFIG_ENABLE_ACCLERATOR: {
-            const bool enable = *static_cast<const uint8_t*>(value) != 0;
+            const bool enable = As<uint8_t>(value) != 0;
             if (std::exchange(m_bHardWareAccelerator, enable) != enable) {
                 KivLogThis(
                     2,
@@ -359,7 +360,7 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
             return ZEL_S_OK;
         }
         case ENCODER_CONFIG_AV1_ENCODER_SPEED:
-            m_nAV1Speed = *static_cast<const int32_t*>(value);
+            m_nAV1Speed = As<int32_t>(value);
             for (size_t i = 0; i < m_AV1.size(); ++i) {
                 if (m_AV1[i].encoder && m_AV1[i].encoder->SetOption(option, value) == ZEL_S_OK) {
                     KivLogThis(3,
@@ -369,7 +370,7 @@ KivResult CKivMultiEncoder::SetOption(uint32_t option, const void* value) {
             }
             return ZEL_S_OK;
         case ENCODER_CONFIG_VIDEO_STRATEGY:
-            SetStrategy(m_VideoStrategies, *static_cast<const KivVideoStrategy*>(value));
+            SetStrategy(m_VideoStrategies, As<KivVideoStrategy>(value));
             break;
         default:
             break;

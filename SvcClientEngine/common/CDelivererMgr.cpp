@@ -168,7 +168,7 @@ std::shared_ptr<const CDelivererMgr::Lists> CDelivererMgr::Snapshot() {
 
 // A running pass still holds the entry. The consumer itself is given back here, by the first to find it idle.
 void CDelivererMgr::Close(Consumer& consumer) {
-    switch (consumer.gate->Close(1200)) {
+    switch (consumer.gate->Close(kKivLongestCallMs)) {
         case CKivCallGate::End::kIdle:
             if (!consumer.given_back.exchange(true)) consumer.deliverer.Reset();
             break;

@@ -7,6 +7,9 @@
 
 namespace torva {
 
+// How long anybody waits for a call that still runs: interfaces and log lines promise 1.2 s.
+constexpr uint32_t kKivLongestCallMs = 1200;
+
 // Lets calls to somebody through until it is closed. Closing waits for the calls that run, except for those
 // that the closing thread is in itself: a callback may end its own registration. Closing again waits too, but
 // not inside a call.

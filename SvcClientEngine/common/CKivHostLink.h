@@ -87,7 +87,7 @@ private:
         bool idle = true;
         while (const std::shared_ptr<Target> target = GetReplaced(last)) {
             last = target->number - 1;
-            const CKivCallGate::End end = target->gate.Close(1200);
+            const CKivCallGate::End end = target->gate.Close(kKivLongestCallMs);
             if (end == CKivCallGate::End::kTimedOut) {
                 KivLogThis(0, "CKivHostLink::Set, a call to the host takes more than 1.2 seconds, object=",
                            static_cast<const void*>(target->object));

@@ -20,9 +20,9 @@ KivResult KivAlignTimeToFrameRate(uint32_t time_ms, float frame_rate, uint32_t* 
 
 uint32_t KivImageTypeToDecoderKind(uint32_t media_type) {
     switch (media_type) {
-        case kKivFilmFile:
+        case zel::ZelFilmFile:
             return kKivVideoFile;
-        case kKivAnimationFile:
+        case zel::ZelAnimationFile:
             return kKivAnimatedImage;
         default:
             return kKivStillImage;

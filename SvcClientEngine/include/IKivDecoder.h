@@ -1,6 +1,7 @@
 #pragma once
 
 #include "IPnUnknown.h"
+#include "KivContentType.h"
 #include "KivVideoFormat.h"
 
 struct CodecPictureInfo;
@@ -41,6 +42,7 @@ public:
     virtual KivResult OnErrorConcealment() = 0;
     virtual KivResult OnDataNotSupported() = 0;
     virtual KivResult OnCodecXWareTypeChange(uint32_t ware_type) = 0;
+    // `content`: a KivContentType
     virtual KivResult OnDecodeContentChange(int32_t content, uint32_t value1, uint32_t value2) = 0;
     virtual KivResult OnDecodedSize(const KivDecodedSize* size) = 0;
     virtual KivResult OnDecodeSEIImmersiveSharingVideoPos(const uint32_t position[7]) = 0;
@@ -56,8 +58,26 @@ protected:
     ~IKivVideoDecoderSink() = default;
 };
 
+// What IKivDecoder::SetOption takes, and through a pointer to which value. Every decoder knows its own subset.
+enum KivDecoderOption : uint32_t {
+    DECODER_CONFIG_FRAME_NUM = 3,      // uint32_t, as KIV_DECODER_CODEC_OPTION sets it
+    DECODER_CONFIG_ERROR_CON_IDC = 4,  // uint32_t; 0: damaged pictures are kept back
+    DECODER_CONFIG_VIDEO_TYPE = 5,     // uint32_t, of the pictures that come out
+    DECODER_CONFIG_CONTENT_SEI = 6,    // uint8_t
+    DECODER_CONFIG_IDENTITY = 7,       // uint64_t, as ZELIdentity::SetIdentity takes it
+    DECODER_CONFIG_PARSER_FIRST = 8,   // uint32_t
+    DECODER_CONFIG_PARSER_LAST = 10,   // those of parse-only decoders
+    DECODER_CONFIG_VIEW_INFO = 11,     // KivViewInfo
+};
+
+// What IKivDecoder::GetOption gives.
+enum KivDecoderValue : uint32_t {
+    DECODER_VALUE_STATISTICS = 1,  // CodecDecoderStatistics
+    DECODER_VALUE_PROFILE = 2,     // uint32_t
+};
+
 // As a decoder's video type: hand out units, decode nothing.
-constexpr uint32_t kKivParseOnly = kKivRelayedUnit;
+constexpr uint32_t kKivParseOnly = zel::ZelRelayedUnit;
 
 // Every decoder, software or hardware. What a decoder does not support answers ZEL_E_NOTIMPL.
 class IKivDecoder : public IPnUnknown {

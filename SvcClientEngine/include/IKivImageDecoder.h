@@ -7,11 +7,6 @@ namespace torva {
 class IKivVideoSample;
 class IKivVideoSampleAllocator;
 
-// What hosts give as a background's video type beside those of pictures: the UTF-8 path of an animated image,
-// or of a film.
-constexpr uint32_t kKivAnimationFile = 23;
-constexpr uint32_t kKivFilmFile = 24;
-
 enum KivImageDecoderKind : uint32_t {
     kKivStillImage = 1,
     kKivAnimatedImage = 2,

@@ -14,7 +14,7 @@ class IKivMultiVideoProcessing : public IPnUnknown {
 public:
     virtual KivResult SetProcessParam(const KivCompositeParam* param) = 0;
     // Where the stream's pictures go. Turned ones are set upright; encoded ones (zel::ZelMJPG,
-    // kKivEncodedPicture) are dropped if they haven't the size that their pack tells. It belongs to the
+    // zel::ZelEncodedPicture) are dropped if they haven't the size that their pack tells. It belongs to the
     // composite: AddRef it to keep it; the same number gives the same one until it is removed.
     virtual KivResult AddVideoStream(uint32_t stream_id, IKivVideoDeliverer** out) = 0;
     // The stream's last picture stays until a Commit doesn't name it.

@@ -38,8 +38,8 @@ public:
     virtual KivResult Init(const KivTranscoderParam* param, IKivTranscoderSink* sink) = 0;
     // On return the sink is not called any more, unless another thread's call to it takes more than 1.2 s.
     virtual KivResult Uninit() = 0;
-    // The type is a zel::ZelVideoType or kKivEncodedPicture for pictures, kKivRelayedUnit for encoded H.264
-    // units. These are seen from their next key frame on, for which the host asks their sender.
+    // The type is a zel::ZelVideoType or zel::ZelEncodedPicture for pictures, zel::ZelRelayedUnit for encoded
+    // H.264 units. These are seen from their next key frame on, for which the host asks their sender.
     virtual KivResult AddInputStream(uint32_t stream_id, uint32_t type) = 0;
     virtual KivResult RemoveInputStream(uint32_t stream_id) = 0;
     // A picture without gaps between its rows, or a unit as an IKivVideoTransport gets it, with its format and

@@ -25,7 +25,7 @@ static_assert(sizeof(KivStreamVids) == 33);
 // what holds for all of them. Hosts read and write this block, so its layout is fixed. Whoever receives one
 // copies it.
 struct KivEncodeParam {
-    uint32_t reserved0;
+    uint32_t reserved0;                   // the pictures' type, for hosts that read it: no encoder does
     int32_t mode_num;                     // streams; 0: nothing to encode
     int32_t mode_idx[kMaxEncodeStreams];  // the mode that encode control chose
     int32_t stream_count;                 // of the complete set, when this record is a part of one

@@ -34,8 +34,26 @@ enum KivEncoderOption : uint32_t {
     ENCODER_CONFIG_VIDEO_SIMULCAST_AV1 = 30,             // uint8_t; AV1 codes camera video in several sizes
 };
 
+// 7 has no effect.
+enum KivVideoStrategyId : uint32_t {
+    KIV_STRATEGY_CLEAR_ALL = 0,
+    KIV_STRATEGY_BASE_LAYER_SHARE = 1,      // of the bitrate, in tenths, where there are two temporal layers
+    KIV_STRATEGY_MAX_QP = 2,                // of a camera's pictures, if above 24
+    KIV_STRATEGY_REALTIME_SHARE = 3,        // 1: a shared screen keeps to its bitrate as a camera does
+    KIV_STRATEGY_SHARE_QUALITY = 4,         // KivShareQuality
+    KIV_STRATEGY_IMAGE_QUALITY_PREFER = 5,  // 0 to 10: finer small pictures at a lower frame rate
+    KIV_STRATEGY_ADAPTIVE_RESOLUTION = 6,   // of a camera's pictures; 0: off
+    KIV_STRATEGY_HIGHER_BITRATE = 8,        // for a camera's small streams; 0: off
+};
+
+enum KivShareQuality : uint32_t {
+    KIV_SHARE_NORMAL = 5,
+    KIV_SHARE_HIGH_FIDELITY = 9,
+    KIV_SHARE_FIXED_QP = 10,  // whatever the bitrate comes to
+};
+
 struct KivVideoStrategy {
-    uint32_t id;  // 0 clears all
+    uint32_t id;  // KivVideoStrategyId
     uint32_t value;
 };
 

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "KivVideoFormat.h"
+
 namespace torva {
 
 constexpr uint32_t kMaxSourceOutputs = 8;
@@ -10,7 +12,7 @@ constexpr uint32_t kMaxSourceOutputs = 8;
 // One of the pictures that a send channel makes of each that it gets.
 struct KivSourceOutput {
     uint32_t reserved0;
-    uint32_t kind;        // kKivRelayedUnit: units go to the channel's transport
+    uint32_t kind;        // zel::ZelRelayedUnit: units go to the channel's transport
     uint32_t codec_type;  // KivCodecType
     uint32_t width;
     uint32_t height;
@@ -28,7 +30,8 @@ static_assert(sizeof(KivSourceOutput) == 120 && offsetof(KivSourceOutput, bitrat
 
 // How a send channel without an encode controller is told to encode.
 struct KivSourceChannelConfig {
-    // 25: this record has no effect; 26 and kKivRelayedUnit: pictures come encoded already; others: pictures.
+    // ZelEncodedStream: this record has no effect; ZelEncodedInput and ZelRelayedUnit: pictures come encoded
+    // already; others: pictures.
     uint32_t kind;
     uint32_t width;
     uint32_t height;
@@ -54,7 +57,7 @@ constexpr KivSourceChannelConfig KivDefaultSourceConfig() {
                                   .outputs = {},
                                   .reserved992 = {2, 0, 98, 111}};
     for (KivSourceOutput& output : config.outputs) {
-        output.kind = 25;
+        output.kind = zel::ZelEncodedStream;
         output.codec_type = 1;
         output.width = config.width;
         output.height = config.height;

@@ -28,6 +28,16 @@ enum ZelVideoType : uint32_t {
     ZelMJPG = 19,  // compressed: has no planes and no size
     ZelRGBPlanar = 20,
     ZelGray8 = 21,
+
+    // No pictures in memory, but told in the same places.
+    ZelEncodedPicture = 22,  // an image file's bytes, as ZelMJPG is
+    ZelAnimationFile = 23,   // behind a person: the UTF-8 path of an animated image
+    ZelFilmFile = 24,        // behind a person: the UTF-8 path of a film
+    ZelEncodedStream = 25,   // what a send channel makes unless it is told otherwise
+    ZelEncodedInput = 26,    // for a send channel that gets pictures encoded already
+    ZelRelayedUnit = 27,     // the record goes with an encoded unit
+    // 4:2:0 with U and V in every second byte of planes 1 and 2: between decoders and converters alone.
+    ZelSeparateChroma = 28,
 };
 
 }  // namespace zel
@@ -45,9 +55,6 @@ struct KivVideoFormat {
     uint32_t extra = 0;      // carried along unchanged
 };
 static_assert(sizeof(KivVideoFormat) == 28);
-
-constexpr uint32_t kKivEncodedPicture = 22;  // as video_type: an image file, as zel::ZelMJPG is
-constexpr uint32_t kKivRelayedUnit = 27;     // as video_type: the record goes with an encoded unit
 
 // The same with the memory layout.
 struct KivVideoFormatEx {

@@ -23,7 +23,8 @@ float GetEffect(uint32_t mean) {
 }
 
 bool HasLuma(uint32_t video_type) {
-    constexpr uint32_t kTypes[] = {zel::ZelI420, zel::ZelNV12, zel::ZelYUY2, zel::ZelUYVY, kKivSeparateChroma};
+    constexpr uint32_t kTypes[] = {zel::ZelI420, zel::ZelNV12, zel::ZelYUY2, zel::ZelUYVY,
+                                   zel::ZelSeparateChroma};
     return std::ranges::find(kTypes, video_type) != std::end(kTypes);
 }
 

@@ -14,16 +14,6 @@
 namespace torva {
 namespace {
 
-// IKivDecoder::SetOption and GetOption
-constexpr uint32_t kGetStatistics = 1;
-constexpr uint32_t kGetWord = 2;
-constexpr uint32_t kSetCodecOption = 3;
-constexpr uint32_t kSetConcealment = 4;
-constexpr uint32_t kSetVideoType = 5;
-constexpr uint32_t kSetContentSei = 6;
-constexpr uint32_t kSetIdentity = 7;
-constexpr uint32_t kSetViewInfo = 11;
-
 constexpr std::span<const uint8_t> kStartCode = CEncodedFrame::kStartCode;
 
 uint32_t ToCodecType(uint32_t rtp_codec) {
@@ -315,13 +305,13 @@ void CDecodeStep::ApplyDecoderConfig(Decoder& decoder) {
     const uint32_t concealment = m_settings.concealment_mode;
     const uint8_t content_sei = m_settings.content_sei;
     const uint32_t video_type = m_settings.video_type;
-    decoder.object->SetOption(kSetIdentity, &identity);
-    decoder.object->SetOption(kSetConcealment, &concealment);
-    decoder.object->SetOption(kSetContentSei, &content_sei);
-    decoder.object->SetOption(kSetVideoType, &video_type);
+    decoder.object->SetOption(DECODER_CONFIG_IDENTITY, &identity);
+    decoder.object->SetOption(DECODER_CONFIG_ERROR_CON_IDC, &concealment);
+    decoder.object->SetOption(DECODER_CONFIG_CONTENT_SEI, &content_sei);
+    decoder.object->SetOption(DECODER_CONFIG_VIDEO_TYPE, &video_type);
     if (const int64_t option = m_settings.codec_option; option >= 0) {
         const auto value = static_cast<uint32_t>(option);
-        decoder.object->SetOption(kSetCodecOption, &value);
+        decoder.object->SetOption(DECODER_CONFIG_FRAME_NUM, &value);
     }
     decoder.object->SetP2Pmode(m_settings.p2p);
     decoder.object->SetDecoderFlag(m_settings.roi);
@@ -335,8 +325,10 @@ void CDecodeStep::ReadMetadata(Decoder& decoder, std::span<const uint8_t> unit, 
         if (unit.size() == kStartCode.size()) return;
     }
     const CStreamMetadata::Found found = m_metadata.TakeUnit(unit, codec_type, time_stamp);
-    if (found.sharpness) m_pictures.OnDecodeContentChange(*found.sharpness < 50 ? 2 : 1, *found.sharpness, 0);
-    if (found.view) decoder.object->SetOption(kSetViewInfo, &*found.view);
+    if (found.sharpness)
+        m_pictures.OnDecodeContentChange(*found.sharpness < 50 ? KIV_CONTENT_MOTION : KIV_CONTENT_TEXT,
+                                         *found.sharpness, 0);
+    if (found.view) decoder.object->SetOption(DECODER_CONFIG_VIEW_INFO, &*found.view);
 }
 
 // One AV1 unit, or all units of an H.264 picture.
@@ -417,7 +409,7 @@ void CDecodeStep::DumpFrame(const CEncodedFrame& frame, KivResult result) {
 
 void CDecodeStep::Relay(const CEncodedFrame& frame, bool shown) {
     KivVideoFormat format = m_pictures.GetPicture().format;
-    format.video_type = kKivRelayedUnit;
+    format.video_type = zel::ZelRelayedUnit;
     format.timestamp = static_cast<uint32_t>(KivNowMs());
     for (const CEncodedLayer& layer : frame.GetLayers()) {
         const std::span<const uint8_t> payload = frame.GetPayload(layer);
@@ -437,8 +429,8 @@ void CDecodeStep::ReadStatistics(Decoder& decoder) {
     m_statistics_time = now;
     std::array<uint32_t, 26> words{};
     uint32_t option2 = 0;
-    const KivResult result = decoder.object->GetOption(kGetStatistics, words.data());
-    decoder.object->GetOption(kGetWord, &option2);
+    const KivResult result = decoder.object->GetOption(DECODER_VALUE_STATISTICS, words.data());
+    decoder.object->GetOption(DECODER_VALUE_PROFILE, &option2);
     const std::lock_guard lock(m_mutex);
     m_statistics.option2 = option2;
     if (result != ZEL_S_OK && words[4] == 0) return;
@@ -448,7 +440,7 @@ void CDecodeStep::ReadStatistics(Decoder& decoder) {
 
 KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint8_t* data, uint32_t length,
                                         uint32_t flags) {
-    if (format.video_type != kKivRelayedUnit) return ZEL_S_OK;
+    if (format.video_type != zel::ZelRelayedUnit) return ZEL_S_OK;
     const std::shared_ptr<Decoder> decoder = GetRunning();
     if (!decoder) return ZEL_E_POINTER;
     if (!data || length == 0) return ZEL_E_INVALIDARG;

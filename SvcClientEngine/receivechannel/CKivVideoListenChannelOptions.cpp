@@ -121,7 +121,7 @@ KivResult CKivVideoListenChannel::GetParams(uint32_t id, uint32_t* value, void* 
             return ZEL_S_OK;
         }
         case KIV_LAST_DECODED_TIME_STAMP:
-            *value = m_parts->pictures.GetLastSoundTimestamp();
+            *value = m_parts->pictures.GetLastIntactTimestamp();
             return ZEL_S_OK;
         case KIV_ENABLE_RECEIVER_SIDE_SUPER_RESOLUTION:
             *value = settings.super_resolution;

@@ -52,7 +52,10 @@ KivResult CMediaInput::TakeAV1(const KivEncodedUnit& unit, bool* key_frame) {
     KivLogEvery(10, 2, "CKivVideoListenChannel::OnRecvMediaData, type changed from ",
                 uint32_t{m_content.value_or(200)}, " to ", uint32_t{content}, KivThis{this});
     m_content = content;
-    m_pictures.OnDecodeContentChange(content == 0 ? 2 : content == 100 ? 1 : 0, 0, 0);
+    const KivContentType type = content == 0     ? KIV_CONTENT_MOTION
+                                : content == 100 ? KIV_CONTENT_TEXT
+                                                 : KIV_CONTENT_UNKNOWN;
+    m_pictures.OnDecodeContentChange(type, 0, 0);
     return ZEL_S_OK;
 }
 

@@ -186,7 +186,7 @@ KivResult CPictureStep::OnDecoded(IKivVideoSample* sample, uint8_t with_errors) 
     }
     KivVideoFormat format;
     picture->GetVideoFormat(&format);
-    if (!with_errors) m_last_sound = format.timestamp;
+    if (!with_errors) m_last_intact = format.timestamp;
     TakeFormat(format);
 
     if (m_settings.hidden) {
@@ -232,7 +232,7 @@ void CPictureStep::Deliver(IKivVideoSample* picture) {
 }
 
 KivResult CPictureStep::OnDecodedAndRendered(uint32_t time_stamp, uint32_t width, uint32_t height) {
-    m_last_sound = m_last_shown = time_stamp;
+    m_last_intact = m_last_shown = time_stamp;
     KivVideoFormat format{.width = width, .height = height, .timestamp = time_stamp};
     TakeFormat(format);
     m_metrics.OnPicture(false);
@@ -304,7 +304,7 @@ KivResult CPictureStep::OnCodecXWareTypeChange(uint32_t ware_type) {
 
 // Of a film a damaged picture is better than none; damaged text is worse than none.
 KivResult CPictureStep::OnDecodeContentChange(int32_t content, uint32_t, uint32_t) {
-    const bool motion = content == 2;
+    const bool motion = content == KIV_CONTENT_MOTION;
     if (!m_settings.concealment_by_host) {
         m_settings.concealment_mode = motion ? 7 : 0;
         m_settings.TellDecoder();

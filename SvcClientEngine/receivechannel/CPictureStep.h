@@ -42,7 +42,7 @@ public:
     };
     Picture GetPicture();
     uint32_t GetLastRenderTimestamp() const { return m_last_shown; }
-    uint32_t GetLastSoundTimestamp() const { return m_last_sound; }
+    uint32_t GetLastIntactTimestamp() const { return m_last_intact; }
     // What the consumers took since the last call, in microseconds.
     uint64_t TakeConsumersTime() { return m_consumers_us.exchange(0, std::memory_order_relaxed); }
 
@@ -87,7 +87,7 @@ private:
     std::weak_ptr<void> m_owner;
     CDelivererMgr m_consumers;
     std::atomic<uint32_t> m_last_shown{0};  // time stamps
-    std::atomic<uint32_t> m_last_sound{0};
+    std::atomic<uint32_t> m_last_intact{0};
     std::atomic<uint64_t> m_consumers_us{0};
 
     std::mutex m_mutex;  // guards all below but the last two

@@ -232,7 +232,7 @@ void CReceiveMetrics::OnPicture(bool with_errors) {
     uint64_t interval = since(m_last_picture);
     ForContent([&](Content content) { m_standstills.total_ms[content] += static_cast<uint32_t>(interval); });
     if (with_errors) return;
-    if (const uint64_t sound = since(m_last_sound_picture)) interval = sound;
+    if (const uint64_t intact = since(m_last_intact_picture)) interval = intact;
     UpdateConcealStatistics(interval, now);
 }
 
@@ -296,11 +296,11 @@ void CReceiveMetrics::SetConcealmentMetricStatus(uint32_t status) {
             ForContent([&](Content content) {
                 m_standstills.total_ms[content] += static_cast<uint32_t>(now - m_last_picture);
             });
-            UpdateConcealStatistics(now - m_last_sound_picture, now);
+            UpdateConcealStatistics(now - m_last_intact_picture, now);
         }
-        m_conceal_start = m_last_picture = m_last_sound_picture = 0;
+        m_conceal_start = m_last_picture = m_last_intact_picture = 0;
     } else {
-        m_last_picture = m_last_sound_picture = now;
+        m_last_picture = m_last_intact_picture = now;
     }
     m_concealing = false;
 }

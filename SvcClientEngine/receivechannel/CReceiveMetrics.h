@@ -95,7 +95,7 @@ private:
         std::array<uint32_t, 5> pace{};
         uint32_t longest_concealment = 0;
     };
-    struct Freeze {  // the longest time without a sound picture
+    struct Freeze {  // the longest time without an intact picture
         uint32_t duration = 0;
         uint32_t ssrc = 0;
         uint64_t end = 0;
@@ -145,14 +145,14 @@ private:
     bool m_ever_measured = false;
     Standstills m_standstills;
     Freeze m_freeze;
-    uint64_t m_freeze_run = 0;      // concealed since the last sound picture
+    uint64_t m_freeze_run = 0;      // concealed since the last intact picture
     uint64_t m_conceal_start = 0;   // ms; 0: no standstill
     uint64_t m_conceal_period = 0;  // of the last standstill, or of its last piece
     uint64_t m_conceal_run = 0;     // of the present one
     bool m_concealing = false;      // the last frame gave no picture
     bool m_dropped_before = false;  // because the buffer had dropped one
     uint64_t m_last_picture = 0;    // ms
-    uint64_t m_last_sound_picture = 0;
+    uint64_t m_last_intact_picture = 0;
     std::optional<uint32_t> m_pace_time_stamp;
     uint64_t m_pace_arrival = 0;
     uint32_t m_pace_csi = 0;

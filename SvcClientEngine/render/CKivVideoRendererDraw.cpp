@@ -10,9 +10,7 @@ namespace torva {
 
 namespace {
 
-constexpr uint32_t kDirect3D11Level = 2;
-
-BITMAPINFOHEADER Describe(const KivPictureView& picture, uint32_t level) {
+BITMAPINFOHEADER Describe(const KivPictureView& picture, CDraw& drawer) {
     BITMAPINFOHEADER description{};
     description.biSize = sizeof(description);
     description.biWidth = static_cast<LONG>(picture.width);
@@ -38,7 +36,7 @@ BITMAPINFOHEADER Describe(const KivPictureView& picture, uint32_t level) {
             return description;
         case zel::ZelBGRA32:
         case zel::ZelBGRA32Flip:
-            if (level == kDirect3D11Level) {
+            if (drawer.IsFourCCSupported(KivFourCC("BGRA"))) {
                 set(32, is_bottom_up ? KivFourCC("BGRF") : KivFourCC("BGRA"));
                 return description;
             }
@@ -116,17 +114,15 @@ bool CKivVideoRenderer::DrawLastFrame(const RECT& target) {
 KivResult CKivVideoRenderer::DrawKeptFrame(HDC dc, const RECT& target) {
     // A drawer that makes its device may let others in, who change frame and drawer: so all is read anew.
     while (GetDrawer() && !m_frame.IsEmpty()) {
-        const uint32_t level = m_drawers.GetLevel();
-        const bool takes_alpha = !dc && level != 1;
+        CDraw* const drawer = GetDrawer();
         KivResult result = m_frame.GetResult();
-        if (result == ZEL_S_OK && !takes_alpha && m_frame.HasAlpha()) result = m_frame.DropAlpha();
+        if (result == ZEL_S_OK && m_frame.HasAlpha() && !drawer->WantsAlpha()) result = m_frame.DropAlpha();
         if (result != ZEL_S_OK) return result;
         const KivPtr<IKivVideoSample> memory = m_frame.GetMemory();
         const KivPictureView picture = m_frame.GetPicture();
         const uint32_t type = m_frame.GetReportedType();
-        const BITMAPINFOHEADER description = Describe(picture, level);
+        const BITMAPINFOHEADER description = Describe(picture, *drawer);
         const RECT source = GetSource(dc != nullptr);
-        CDraw* const drawer = GetDrawer();
         drawer->SetFramePitch(m_frame.HasAlpha() ? picture.strides[0] : 0);
         switch (drawer->Draw(picture.planes[0], &description, dc, &source, &target)) {
             case KIV_DRAWN:

@@ -80,7 +80,7 @@ void CKivVideoSourceChannel::OnLastRelease() {
     m_notifier.DropSink();
     m_transport.Drop();
     m_av_sync.Drop();
-    if (m_own_work.Close(1200) == CKivCallGate::End::kIdle) {
+    if (m_own_work.Close(kKivLongestCallMs) == CKivCallGate::End::kIdle) {
         delete this;
     } else {
         m_left_to_timer = true;  // the last access: the timer may be faster

@@ -194,7 +194,7 @@ private:
     KivResult OnEncodeParamModified() override;
     KivResult NotifyCaptureFormatChange(const KivCameraCapability* capability) override;
     KivResult NotifyEncodeResolutionLimit(uint32_t subscribed, uint32_t encoded, uint32_t reason) override;
-    void SetRequriedMinMaxBw();
+    void SetRequriedMinMaxBw();  // spelt as in its log line
     void NotifyStreamBandwidthChanged(const KivEncodeParam& param);
 
     // Every 30 ms on the utility library's thread (CKivVideoSourceChannelTimer.cpp). Takes leaf locks only.
@@ -263,7 +263,7 @@ private:
     std::atomic<bool> m_content_changed{false};  // so the choice of the codec may change
     std::atomic<bool> m_av1_failed{false};
     std::atomic<bool> m_av1_downscaled{false};
-    std::atomic<uint32_t> m_share_strategy{0};  // 0: as it is
+    std::atomic<uint32_t> m_share_strategy{0};  // KivShareQuality; 0: as it is
     std::atomic<bool> m_delivery_flag{true};    // clear: shared pictures were held back
 
     // For the timer

@@ -41,8 +41,8 @@ void CKivVideoSourceChannel::OnEncodeContentChanged(uint32_t content_type, uint3
 
 // Only relayed units go to the transport. They come without start codes there.
 KivResult CKivVideoSourceChannel::OnOutputData(const KivEncodedOutput* output) {
-    if (m_source.output_kind != kKivRelayedUnit) return ZEL_S_OK;
-    const KivVideoFormat format{.video_type = kKivRelayedUnit,
+    if (m_source.output_kind != zel::ZelRelayedUnit) return ZEL_S_OK;
+    const KivVideoFormat format{.video_type = zel::ZelRelayedUnit,
                                 .width = output->width,
                                 .height = output->height,
                                 .timestamp = output->time_stamp};

@@ -100,7 +100,8 @@ void CKivVideoSourceChannel::CarryOutRequests() {
         const uint8_t anew = true;
         m_encoder.SetOption(ENCODER_CONFIG_RECREATE_ENCODER, &anew);
     }
-    if (const uint32_t value = m_share_strategy.exchange(0)) m_encoder.SetStrategy({4, value});
+    if (const uint32_t value = m_share_strategy.exchange(0))
+        m_encoder.SetStrategy({KIV_STRATEGY_SHARE_QUALITY, value});
 }
 
 void CKivVideoSourceChannel::AskForKeyFrames(CEncoderRequests::Streams streams) {
@@ -176,7 +177,7 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
     }
     TellEncodeStreams(param);
 
-    // Streams run in step, so a receiver who comes from another one would take the next picture for sound.
+    // Streams run in step, so a receiver who comes from another one would take the next picture for intact.
     for (int32_t i = 0; i < param.mode_num; ++i) {
         if (new_receivers[i]) m_requests.ForceKeyFrame(i, true, 0, KIV_KEY_FRAME_OTHER_LAYER);
     }

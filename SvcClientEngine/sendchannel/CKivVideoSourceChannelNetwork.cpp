@@ -39,13 +39,13 @@ KivResult CKivVideoSourceChannel::ForceKeyFrame(bool force, uint32_t resolution_
 
 KivResult CKivVideoSourceChannel::HandleKeyFrameLost() {
     if (!m_encoder.Exists()) return ZEL_E_POINTER;
-    if (m_source.config_kind == kKivRelayedUnit) return ZEL_S_OK;
+    if (m_source.config_kind == zel::ZelRelayedUnit) return ZEL_S_OK;
     ForceKeyFrame(false, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
     return ZEL_S_OK;
 }
 
 KivResult CKivVideoSourceChannel::HandleLTRrecoveryRequest(const uint8_t* request) {
-    if (m_source.config_kind == kKivRelayedUnit) {
+    if (m_source.config_kind == zel::ZelRelayedUnit) {
         KivLogThis(2, "CKivVideoSourceChannel::HandleLTRrecoveryRequest, call HandleKeyFrameLost instead");
         HandleKeyFrameLost();
         return ZEL_S_OK;
@@ -71,7 +71,7 @@ KivResult CKivVideoSourceChannel::UpdateUpLinkStat(const KivUplinkStat* statisti
     return Try([&] {
         if (m_source.source_type == KIV_SOURCE_SHARE && m_source.high_fidelity_share) {
             if (const std::optional<bool> high = m_sending_buffer.SwitchShare(statistics->bandwidth)) {
-                m_share_strategy = *high ? 9 : 5;
+                m_share_strategy = *high ? KIV_SHARE_HIGH_FIDELITY : KIV_SHARE_NORMAL;
                 if (m_controller) m_controller->SetModelReferenceBitrate(*high ? 0x400000 : 0x200000);
                 KivLogThis(2, "torva::CKivVideoSourceChannel::UpdateUpLinkStat uplinkBandwidth=",
                            statistics->bandwidth,

@@ -257,19 +257,21 @@ struct CKivVideoSourceChannel::Params {
     KivResult SetStrategy(uint32_t, void* record) {
         const KivVideoStrategy strategy = As<KivVideoStrategy>(record);
         const std::lock_guard lock(encoder.Lock());  // the worker carries out what the uplink asks for
-        if (strategy.id == 4) {
-            source.high_fidelity_share = strategy.value == 9;
+        if (strategy.id == KIV_STRATEGY_SHARE_QUALITY) {
+            const bool high = strategy.value == KIV_SHARE_HIGH_FIDELITY;
+            source.high_fidelity_share = high;
             channel.m_sending_buffer.EndNormalShare();
             channel.m_share_strategy = 0;  // what the uplink asked for is out of date
             if (channel.m_controller) {
-                channel.m_controller->SetModelReferenceBitrate(strategy.value == 9 ? 0x400000 : 0x200000);
+                channel.m_controller->SetModelReferenceBitrate(high ? 0x400000 : 0x200000);
             }
         }
-        if (strategy.id == 8 && channel.m_controller)
+        if (strategy.id == KIV_STRATEGY_HIGHER_BITRATE && channel.m_controller)
             channel.m_controller->SetHigherBRforVideo(strategy.value > 0);
         const KivResult result = encoder.SetStrategy(strategy);
-        source.wants_encoder_statistics = std::ranges::any_of(
-            encoder.Kept().strategies, [](const auto& entry) { return entry.id == 6 && entry.value > 0; });
+        source.wants_encoder_statistics = std::ranges::any_of(encoder.Kept().strategies, [](const auto& entry) {
+            return entry.id == KIV_STRATEGY_ADAPTIVE_RESOLUTION && entry.value > 0;
+        });
         return encoder.Get() ? result : ZEL_S_OK;
     }
 
@@ -545,12 +547,12 @@ KivResult CKivVideoSourceChannel::SetConfigParams(KivSourceChannelConfig* config
     KivLogThis(2, "CKivVideoSourceChannel::SetConfigParams, pParam->output_num = ", config->output_num);
     if (config->output_num == 0 || config->output_num > kMaxSourceOutputs) return ZEL_E_INVALIDARG;
     config->output_num = std::min<uint32_t>(config->output_num, kMaxEncodeStreams);
-    if (config->kind == 25) return ZEL_S_OK;
+    if (config->kind == zel::ZelEncodedStream) return ZEL_S_OK;
     m_config.Set(*config);
     m_source.config_kind = config->kind;
     m_source.output_kind = config->outputs[0].kind;
     return Answer([&] {
-        if (config->kind != kKivRelayedUnit) SetEncodeParam(MakeRecord(*config, MakesAV1()));
+        if (config->kind != zel::ZelRelayedUnit) SetEncodeParam(MakeRecord(*config, MakesAV1()));
         const std::lock_guard lock(m_encoder.Lock());
         m_encoder.BuildDataFlow();
         return ZEL_S_OK;

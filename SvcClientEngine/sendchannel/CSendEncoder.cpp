@@ -24,14 +24,14 @@ KivCodecChoice CSendEncoder::DecideCodecXWareType(bool log) const {
         if (can_use_av1) {
             choice.codecType = KIV_CODEC_AV1;
         } else {
-            choice.bHW = hardware && (m_source.IsCamera() || content == 2);
+            choice.bHW = hardware && (m_source.IsCamera() || content == KIV_CONTENT_MOTION);
         }
     } else {
         choice.bHW = hardware;
         if (!hardware && can_use_av1) choice.codecType = KIV_CODEC_AV1;
     }
     if (log) {
-        KivLogThis(2, "CKivVideoSourceChannel::DecideCodecXWareType end, xWareType = ", choice.xWareType,
+        KivLogThis(2, "CKivVideoSourceChannel::DecideCodecXWareType end, xWareType = ", KIV_ENCODER_MULTI_SIMUL,
                    " ,codecType = ", choice.codecType, " ,_bHW = ", choice.bHW);
     }
     return choice;
@@ -48,7 +48,7 @@ KivResult CSendEncoder::SetStrategy(KivVideoStrategy strategy) {
 
 void CSendEncoder::BuildDataFlow() {
     const uint32_t kind = m_source.config_kind;
-    if (kind == 26 || kind == kKivRelayedUnit) {
+    if (kind == zel::ZelEncodedInput || kind == zel::ZelRelayedUnit) {
         KivLogThis(2, "CKivVideoSourceChannel::BuildDataFlow for encoded input ", kind);
     } else if (m_encoder) {
         m_encoder->SetDataSink(m_data_sink);
@@ -58,7 +58,7 @@ void CSendEncoder::BuildDataFlow() {
 KivResult CSendEncoder::CreateEncoder(bool av1_simulcast) {
     const KivCodecChoice choice = DecideCodecXWareType(true);
     const CKivEncoderCreateParam create{choice.codecType == KIV_CODEC_AV1, m_source.hardware, av1_simulcast};
-    uint32_t ware_type = choice.xWareType;
+    uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
     ReleaseEncoder();
     m_given = m_param.Get();
     m_encoder = KivAdopt(

@@ -16,7 +16,6 @@ namespace torva {
 
 // Which codec a channel uses now, and what makes it.
 struct KivCodecChoice {
-    uint32_t xWareType = KIV_ENCODER_MULTI_SIMUL;
     uint32_t codecType = KIV_CODEC_H264;
     bool bHW = false;
 };

@@ -149,6 +149,7 @@ int32_t CSendStatistics::TakeCodecReason(const KivOutputBytesInfo& info) {
         int32_t reason;
         const char* text;
     };
+    // Each one above its KivKeyFrameReason: that is how the statistics tell the encoder's own reasons.
     const Reason reasons[]{
         {info.param_change_idr_count, KIV_KEY_FRAME_CLIENT, "param change"},
         {info.scene_change_idr_count, KIV_KEY_FRAME_PARAM, "scene change"},

@@ -3,7 +3,9 @@
 #include <atomic>
 #include <cstdint>
 
+#include "KivContentType.h"
 #include "KivSourceInfo.h"
+#include "KivVideoFormat.h"
 #include "ZELIdentity.h"
 
 namespace torva {
@@ -17,7 +19,7 @@ struct KivSourceSettings {
     std::atomic<uint64_t> identity{uint64_t{zel::ZelSessionNone} << 32};  // as ZELIdentity has it in one number
     std::atomic<uint32_t> app_type{0};      // others than 0 send to a transport, without encode control
     std::atomic<uint32_t> config_kind{7};   // of KivSourceChannelConfig
-    std::atomic<uint32_t> output_kind{25};  // of its first output
+    std::atomic<uint32_t> output_kind{zel::ZelEncodedStream};  // of its first output
     std::atomic<bool> started{false};
     std::atomic<bool> suspended{false};  // drops all pictures
     std::atomic<bool> rotation_in_time_stamp{false};
@@ -42,7 +44,7 @@ struct KivSourceSettings {
     std::atomic<bool> av1_rgb_wanted{false};
     std::atomic<bool> hardware{false};
     std::atomic<bool> hardware_failed{false};  // for good
-    std::atomic<uint32_t> content_type{1};     // 1: text, 2: a film
+    std::atomic<uint32_t> content_type{KIV_CONTENT_TEXT};
 
     zel::ZELIdentity Identity() const {
         zel::ZELIdentity value;

@@ -22,7 +22,7 @@ constexpr uint32_t kAppType = 1;  // sends to a transport, as SetConfigParams sa
 KivResult FillPack(const KivVideoFormat& format, uint8_t* data, uint32_t length, VideoRawDataPack* pack) {
     uint64_t size = length;
     uint32_t row_bytes = 4 * format.width;
-    if (format.video_type != zel::ZelMJPG && format.video_type != kKivEncodedPicture) {
+    if (format.video_type != zel::ZelMJPG && format.video_type != zel::ZelEncodedPicture) {
         const KivVideoType& type = KivGetVideoType(format.video_type);
         const uint64_t wide_row = uint64_t{format.width} * type.planes[0].bytes;
         row_bytes = static_cast<uint32_t>(wide_row);
@@ -119,7 +119,7 @@ KivResult CTranscoderRun::StartSending(const KivTranscoderSettings& settings) {
     std::ranges::stable_sort(
         config.outputs, config.outputs + config.output_num, {},
         [](const KivSourceOutput& output) { return uint64_t{output.width} * output.height; });
-    config.outputs[0].kind = kKivRelayedUnit;  // else no unit comes to the transport
+    config.outputs[0].kind = zel::ZelRelayedUnit;  // else no unit comes to the transport
     m_sender->SetConfigParams(&config);
     uint32_t temporal_layers = 1;
     m_sender->SetParams(KIV_VIDEO_TEMPORAL_LAYER_NUM, nullptr, &temporal_layers, sizeof(temporal_layers));

@@ -18,10 +18,10 @@ namespace torva {
 // The types of input streams: single pictures, also those in image files, and encoded units. Others are
 // unknown.
 constexpr bool IsPictureType(uint32_t type) {
-    return (type >= zel::ZelI420 && type <= zel::ZelMJPG) || type == kKivEncodedPicture;
+    return (type >= zel::ZelI420 && type <= zel::ZelMJPG) || type == zel::ZelEncodedPicture;
 }
 constexpr bool IsEncodedType(uint32_t type) {
-    return type >= 25 && type <= kKivRelayedUnit;
+    return type >= zel::ZelEncodedStream && type <= zel::ZelRelayedUnit;
 }
 
 struct KivTranscoderSettings {

@@ -359,7 +359,7 @@ enum CodecDecodeState : int32_t {
     CODEC_STATE_REFERENCE_LOST = 0x02,  // damage that lasts until a key picture or a recovery
     CODEC_STATE_BITSTREAM_ERROR = 0x04,
     CODEC_STATE_NO_PARAMETER_SETS = 0x10,
-    CODEC_STATE_PASSING_DAMAGE = 0x20,  // the next picture of the base layer is sound again
+    CODEC_STATE_PASSING_DAMAGE = 0x20,  // the next picture of the base layer is intact again
     CODEC_STATE_DATA_NOT_SUPPORTED = 0x40,
 };
 
@@ -392,7 +392,7 @@ static_assert(offsetof(CodecParseInfo, input_time_stamp) == 32);
 
 enum CodecDecoderOption : int32_t {
     DECODER_OPTION_LOSS_STATE = 3,        // get: CodecLossState of the last picture
-    DECODER_OPTION_FRAME_NUM = 4,         // get: int32_t of the last sound picture; -1: none. Set: no effect
+    DECODER_OPTION_FRAME_NUM = 4,         // get: int32_t of the last intact picture; -1: none. Set: no effect
     DECODER_OPTION_IDR_PIC_ID = 5,        // get: uint32_t
     DECODER_OPTION_LTR_MARKING_FLAG = 6,  // get: uint32_t; 1: the last picture is a long-term reference
     DECODER_OPTION_LTR_MARKED_FRAME_NUM = 7,       // get: int32_t
@@ -414,7 +414,7 @@ enum CodecDecoderOption : int32_t {
 enum CodecLossState : int32_t {
     CODEC_LOSS_BASE = 0,       // the picture belongs to the base layer
     CODEC_LOSS_BELOW = 1,      // it belongs to an upper temporal layer, above a damaged base picture
-    CODEC_LOSS_CONTAINED = 2,  // it belongs to an upper temporal layer, above a sound base picture
+    CODEC_LOSS_CONTAINED = 2,  // it belongs to an upper temporal layer, above an intact base picture
 };
 
 // The function is called while a picture with a content value is decoded; null: no more calls.

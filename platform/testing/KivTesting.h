@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "ConfigData.h"
+#include "ZelConfigHelper.h"
 #include "windows.h"
 
 // How tests steer the system under the engine. A KivTestScope in the fixture undoes it all between tests.
@@ -46,7 +46,7 @@ std::string TakeCrashReports();
 
 // The configuration store: values for all calls, as a host sets them. Subscribers hear of them on another
 // thread; SettleConfig returns when they have.
-void SetFeatureToggle(uint32_t id, const ConfigData& value);
+void SetFeatureToggle(zelStore::ZelFeatureToggleID id, const ConfigData& value);
 void SetConfig(const char* key, const ConfigData& value, uint32_t group);
 ConfigData GetConfig(const char* key, uint32_t group);
 void SettleConfig();

@@ -73,9 +73,8 @@ const CHome g_home;
 
 }  // namespace
 
-void SetFeatureToggle(uint32_t id, const ConfigData& value) {
-    zelStore::CStore::GetInstance().Set(zelStore::ToggleKey(static_cast<zelStore::ZelFeatureToggleID>(id)),
-                                        value, 0, true, false);
+void SetFeatureToggle(zelStore::ZelFeatureToggleID id, const ConfigData& value) {
+    zelStore::CStore::GetInstance().Set(zelStore::ToggleKey(id), value, 0, true, false);
 }
 
 void SetConfig(const char* key, const ConfigData& value, uint32_t group) {

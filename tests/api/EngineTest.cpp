@@ -256,7 +256,7 @@ TEST_F(EngineTest, ASendChannelWithAnApplicationTypeFeedsItsTransport) {
     config.width = 320;
     config.height = 180;
     config.output_num = 1;
-    config.outputs[0].kind = kKivRelayedUnit;
+    config.outputs[0].kind = zel::ZelRelayedUnit;
     config.outputs[0].codec_type = KIV_CODEC_H264;
     config.outputs[0].width = 320;
     config.outputs[0].height = 180;

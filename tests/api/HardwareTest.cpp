@@ -125,7 +125,7 @@ void TryWithoutOneEntry() {
 }
 
 // A process keeps what it knows of the AMD runtime, so this one is the test's own.
-TEST(Hardware, AStartFindsSoundRuntimes) {
+TEST(Hardware, AStartFindsIntactRuntimes) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [] {
         TryWithoutOneEntry();

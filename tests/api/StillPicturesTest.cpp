@@ -76,7 +76,7 @@ TEST(StillPictures, AppearInTheirOwnSizeOrNotAtAll) {
         return screen->newest;
     };
     for (const Image& image : {kPng, kJpeg, kGif}) {
-        const uint32_t type = image.file == kJpeg.file ? zel::ZelMJPG : kKivEncodedPicture;
+        const uint32_t type = image.file == kJpeg.file ? zel::ZelMJPG : zel::ZelEncodedPicture;
         SCOPED_TRACE(image.file.size());
         const auto shown = show(image, type, image.width, image.height);
         ASSERT_TRUE(shown);
@@ -90,15 +90,15 @@ TEST(StillPictures, AppearInTheirOwnSizeOrNotAtAll) {
         }
     }
     KivTesting::KeepLog(0);
-    EXPECT_FALSE(show(kPng, kKivEncodedPicture, 1 << 20, 1 << 20));
+    EXPECT_FALSE(show(kPng, zel::ZelEncodedPicture, 1 << 20, 1 << 20));
     EXPECT_EQ(KivTesting::TakeLog().find("Failed to GetSample"), std::string::npos)
         << "nobody asks for memory before the file was read";
     Image larger_than_its_frame = kGif;
     larger_than_its_frame.file[6] = 96;
-    EXPECT_FALSE(show(larger_than_its_frame, kKivEncodedPicture, 96, 16));
+    EXPECT_FALSE(show(larger_than_its_frame, zel::ZelEncodedPicture, 96, 16));
     Image broken = kPng;
     broken.file.resize(40);
-    EXPECT_FALSE(show(broken, kKivEncodedPicture, 47, 15));
+    EXPECT_FALSE(show(broken, zel::ZelEncodedPicture, 47, 15));
 }
 
 }  // namespace

@@ -23,9 +23,9 @@ public:
         if (sink) RtpLink::SetRecvSink(this);
     }
 
-    Pictures sound;
+    Pictures intact;
     std::vector<uint32_t> key_pictures;  // their times
-    uint32_t unsound = 0;
+    uint32_t damaged = 0;
 
 private:
     KivResult OnRecvMediaData(const KivEncodedUnit* unit, const uint16_t* number) override {
@@ -43,9 +43,9 @@ private:
         const uint32_t time = m_time / 90 & ~3u;
         if (m_is_key) key_pictures.push_back(time);
         if (auto picture = m_judge.Decode(m_bytes)) {
-            sound.emplace(time, std::move(*picture));
+            intact.emplace(time, std::move(*picture));
         } else {
-            ++unsound;
+            ++damaged;
         }
         m_bytes.clear();
         m_is_key = false;
@@ -108,18 +108,18 @@ public:
         ben->AddConsumer(album.Get());
     }
     // Ben saw what FFmpeg shows at that time. Of a damaged picture he saw a guess.
-    void ExpectSoundPictures(uint32_t least) {
+    void ExpectIntactPictures(uint32_t least) {
         const Pictures seen = album->Take();
         uint32_t guessed = 0;
         for (const auto& [time, picture] : seen) {
-            const auto judged = line.sound.find(time);
-            if (judged == line.sound.end()) {
+            const auto judged = line.intact.find(time);
+            if (judged == line.intact.end()) {
                 ++guessed;
             } else {
                 EXPECT_TRUE(judged->second == picture) << "at " << time;
             }
         }
-        EXPECT_LE(guessed, line.unsound);
+        EXPECT_LE(guessed, line.damaged);
         EXPECT_GE(seen.size(), least);
     }
 
@@ -135,8 +135,8 @@ TEST_F(HardwareCallTest, ShowsWhatIntelsAdapterCodes) {
     KivVideoCapFrameworkInfo info;
     TorvaKivVideoCapFramework(&info);
     EXPECT_FLOAT_EQ(info.intel_version, 1.35f);
-    ExpectSoundPictures(27);
-    EXPECT_EQ(line.unsound, 0u);
+    ExpectIntactPictures(27);
+    EXPECT_EQ(line.damaged, 0u);
 }
 
 TEST_F(HardwareCallTest, AmdsAdapterDecodesNothing) {
@@ -144,8 +144,8 @@ TEST_F(HardwareCallTest, AmdsAdapterDecodesNothing) {
     Pass(1);
     EXPECT_TRUE(ann->SendsInHardware());
     EXPECT_FALSE(ben->ReceivesInHardware());
-    ExpectSoundPictures(27);
-    EXPECT_EQ(line.unsound, 0u);
+    ExpectIntactPictures(27);
+    EXPECT_EQ(line.damaged, 0u);
 }
 
 TEST_F(HardwareCallTest, OutlivesLoss) {
@@ -153,8 +153,8 @@ TEST_F(HardwareCallTest, OutlivesLoss) {
     line.SetLine({.loss = 0.03});
     Pass(3);
     EXPECT_GT(line.GetTraffic().lost, 10u);
-    EXPECT_GT(line.unsound, 0u);
-    ExpectSoundPictures(30);
+    EXPECT_GT(line.damaged, 0u);
+    ExpectIntactPictures(30);
     EXPECT_LT(ben->GetSeen().longest_standstill_ms, 600u);
     KivTesting::TakeLog();  // the codecs tell what they missed
 }
@@ -173,13 +173,13 @@ TEST_F(HardwareCallTest, OutlivesItsDriver) {
         Pass(1);
         ASSERT_EQ(line.key_pictures.size(), key_pictures + 1);
         if (!ann->SendsInHardware()) {
-            EXPECT_EQ(line.sound.upper_bound(static_cast<uint32_t>(lost))->first, line.key_pictures.back());
+            EXPECT_EQ(line.intact.upper_bound(static_cast<uint32_t>(lost))->first, line.key_pictures.back());
         }
     }
     EXPECT_FALSE(ann->SendsInHardware());
     EXPECT_TRUE(ben->ReceivesInHardware());
-    ExpectSoundPictures(105);
-    EXPECT_EQ(line.unsound, 0u);
+    ExpectIntactPictures(105);
+    EXPECT_EQ(line.damaged, 0u);
     EXPECT_LT(ben->GetSeen().longest_standstill_ms, 300u);
     KivTesting::TakeLog();
 }

@@ -12,7 +12,7 @@ using KivTesting::CameraFormat;
 void ExpectPictures(const std::string& subtype, int32_t width, bool own_buffers, bool own_samples) {
     const KivTestScope scope;
     KivTesting::SetTime(1'000'000'000);
-    KivTesting::SetFeatureToggle(209, own_samples);
+    KivTesting::SetFeatureToggle(zelStore::DeliverOwnCameraSamples, own_samples);
     const uint32_t letters = subtype == "RGB" ? 0 : *reinterpret_cast<const uint32_t*>(subtype.data());
     Painter painter;
     KivTesting::SetCameras({{.formats = {{.subtype = letters, .width = width, .height = kHeight}},

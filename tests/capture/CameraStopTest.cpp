@@ -13,7 +13,7 @@ class CameraStopTest : public testing::Test {
 protected:
     CameraStopTest() {
         KivTesting::KeepLog(0);
-        KivTesting::SetFeatureToggle(209, true);
+        KivTesting::SetFeatureToggle(zelStore::DeliverOwnCameraSamples, true);
         KivTesting::SetCameras({{.formats = {{.subtype = Letters("I420"), .width = 320, .height = 240}}}});
         m_camera = ListCameras(kDirectShow).at(0);
     }

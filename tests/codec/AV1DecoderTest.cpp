@@ -206,11 +206,11 @@ TEST_F(AV1Decoder, RefusesWhatNoVideoTypeHolds) {
                              AomStream{.layout = AomLayout::kGrey, .bits = 12}}) {
         stream.width = stream.height = 64;
         SCOPED_TRACE(testing::Message() << static_cast<int>(stream.layout) << " " << stream.bits);
-        AomEncoder refused(stream), sound(kSmall);
+        AomEncoder refused(stream), intact(kSmall);
         const int before = owner.count;
         EXPECT_EQ(Decode(*decoder, refused.Encode(0)), ZEL_E_FAIL);
         EXPECT_EQ(owner.count, before);
-        EXPECT_EQ(Decode(*decoder, sound.Encode(0)), ZEL_S_OK);
+        EXPECT_EQ(Decode(*decoder, intact.Encode(0)), ZEL_S_OK);
         EXPECT_EQ(owner.count, before + 1);
     }
 }

@@ -199,7 +199,7 @@ TEST_F(H264Decoder, TellsItsSinkWhatTheStreamSays) {
     };
     EXPECT_EQ(get_colors(), (Bytes{1, 1, 1, 9, 14, 1}));
     EXPECT_NE(KivTesting::TakeLog().find("nIDR_pic_id = 0 nLast_correct_frame_num = 0,"), std::string::npos);
-    // Every sound key frame is kept as a long-term reference.
+    // Every intact key frame is kept as a long-term reference.
     EXPECT_EQ(shown.marks, std::vector<Bytes>(3, Bytes{0, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0}));
 
     sps[11] = 0xc1;  // without the description

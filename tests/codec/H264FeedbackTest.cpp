@@ -13,7 +13,7 @@ TEST_F(H264Feedback, RecoversFromAPictureThatTheReceiverHolds) {
     const auto encoder = MakeEncoder(MakeRecord({{320, 180, 400000}}), m_owner);
     DecoderOwner shown;
     const auto decoder = MakeDecoder(shown);
-    std::string told;  // 'K' a key frame came, '.' another sound picture, 'd' a damaged one
+    std::string told;  // 'K' a key frame came, '.' another intact picture, 'd' a damaged one
     for (int i = 0; i < 24; ++i) {
         if (i == kRequest) {
             CKivFBMsgLTRRequest request;
@@ -26,8 +26,8 @@ TEST_F(H264Feedback, RecoversFromAPictureThatTheReceiverHolds) {
         Run(*encoder, 1);
         const AccessUnit unit = std::exchange(m_owner.streams[0], {}).front();
         if (i == kLost) continue;
-        const bool sound = Decode(*decoder, unit) == ZEL_S_OK;
-        told += !sound ? 'd' : unit.frame_type == KIV_FRAME_IDR ? 'K' : '.';
+        const bool intact = Decode(*decoder, unit) == ZEL_S_OK;
+        told += !intact ? 'd' : unit.frame_type == KIV_FRAME_IDR ? 'K' : '.';
         for (const Bytes& mark : std::exchange(shown.marks, {})) encoder->OnLTRMarkFeedback(mark.data());
     }
     EXPECT_EQ(told, "K...dd.................");

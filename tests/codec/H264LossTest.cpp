@@ -19,7 +19,7 @@ protected:
 // With three temporal layers the base layer has every fourth picture; the last eight begin with a key frame.
 // A lost base picture shows with the next one: the three between them might have lost less.
 //
-// What is told of each picture: '.' sound, 'K' a key frame is asked for, 'd' damaged, ' ' nothing came
+// What is told of each picture: '.' intact, 'K' a key frame is asked for, 'd' damaged, ' ' nothing came
 TEST_F(H264Loss, AsksForAKeyFrameUntilOneArrives) {
     enum Damage { kLost, kCut, kFlipped };
     struct Case {

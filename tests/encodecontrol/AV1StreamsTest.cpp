@@ -8,7 +8,7 @@ namespace {
 class AV1StreamsTest : public ControllerTest {
 protected:
     AV1StreamsTest() {
-        KivTesting::SetFeatureToggle(213, true);
+        KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
         controller->Enable1080p(true);
         controller->UpdateAV1Stat(true);
     }
@@ -72,7 +72,7 @@ TEST_F(AV1StreamsTest, SimulcastNeedsItsToggleAndEveryReceiver) {
     const KivEncodeParam h264 = Record();
     EXPECT_EQ(h264.codec_array[0], KIV_CODEC_H264);
 
-    KivTesting::SetFeatureToggle(290, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
     ASSERT_EQ(Subscribe({small, large}), ZEL_S_OK);
     KivEncodeParam record = Record();
     ASSERT_EQ(record.mode_num, 2);

@@ -226,7 +226,7 @@ TEST_F(CameraStreamsTest, RecordsKeepToEveryLimitWhileTheUplinkSweeps) {
         uplinks.push_back(static_cast<uint32_t>(uplink));
     uplinks.insert(uplinks.end(), uplinks.rbegin(), uplinks.rend());
 
-    KivTesting::SetFeatureToggle(291, true);
+    KivTesting::SetFeatureToggle(zelStore::Simul5th, true);
     for (uint32_t set = 1; set < 64; ++set) {
         KivSubscribedStreams streams{};
         std::vector<uint8_t> vids;
@@ -353,7 +353,7 @@ TEST_F(CameraStreamsTest, TheEncodersModelKeepsTheSizeWhenTheUplinkFalls) {
 }
 
 TEST_F(CameraStreamsTest, A4KCameraGivesA4KStream) {
-    KivTesting::SetFeatureToggle(222, true);
+    KivTesting::SetFeatureToggle(zelStore::Enable4K30FPS, true);
     const KivCameraCapability formats[] = {{zel::ZelNV12, 1920, 1080, 5, 30},
                                            {zel::ZelNV12, 3840, 2160, 5, 30}};
     KivCameraCapability chosen;

@@ -137,7 +137,9 @@ const Step kSteps[] = {
      true},
     {"feature",
      [](Walk&, uint32_t value) {
-         KivTesting::SetFeatureToggle(std::array{213, 222, 290, 291}[value % 4], value / 4 % 3 != 0);
+         KivTesting::SetFeatureToggle(std::array{zelStore::EnableAV1MainVideo, zelStore::Enable4K30FPS,
+                                                 zelStore::EnableAV1VideoSimul, zelStore::Simul5th}[value % 4],
+                                      value / 4 % 3 != 0);
      },
      true},
     {"periodic IDR", [](Walk& w, uint32_t value) { w.controller->SetOption(value % 2, value % 5); }},
@@ -201,7 +203,7 @@ const Step kSteps[] = {
      [](Walk& w, uint32_t value) { w.controller->SetModelReferenceBitrate(2097152 << value % 2); }, true},
     {"newer share control",
      [](Walk& w, uint32_t value) {
-         KivTesting::SetFeatureToggle(220, value % 2);
+         KivTesting::SetFeatureToggle(zelStore::EnableNewEncodeControlForNormalSharing, value % 2);
          w.controller->InitZelConfig(1, 2, 0);
      },
      true},

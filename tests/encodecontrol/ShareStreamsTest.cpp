@@ -12,8 +12,8 @@ class ShareStreamsTest : public ControllerTest {
 protected:
     ShareStreamsTest() { controller->SetSourceType(KIV_SOURCE_SHARE); }
 
-    // Either of two toggles asks for it: 220 and 268.
-    void UseNewControl(uint32_t toggle = 220) {
+    // Either of two toggles asks for it.
+    void UseNewControl(zelStore::ZelFeatureToggleID toggle = zelStore::EnableNewEncodeControlForNormalSharing) {
         KivTesting::SetFeatureToggle(toggle, true);
         ASSERT_EQ(controller->InitZelConfig(1, 2, 0), ZEL_S_OK);
     }
@@ -112,7 +112,7 @@ TEST_F(ShareStreamsTest, APoorUplinkCostsSizeAndFrameRateIfTheHostWants) {
 }
 
 TEST_F(ShareStreamsTest, AV1KeepsToTheReceiversLevel) {
-    UseNewControl(268);
+    UseNewControl(zelStore::Sharing5KOnDesktop);
     controller->UpdateAV1Stat(true);
     KivVideoEncCapability receiver = WithAV1(Receiver(40, 20000000, {5}), 5, 35651584);
     receiver.tier = 1;

@@ -141,7 +141,7 @@ TEST_F(SubscriptionTest, SubscriptionsOfAClassAreMergedOnlyWhileTheyAreAlike) {
     EXPECT_EQ(Subscribed().stStream[0].uProfileLevelID, kHighProfile | 31);
     EXPECT_EQ(Record().vids[0].nNumVids, 2);
 
-    KivTesting::SetFeatureToggle(291, true);  // gives 540p a class of its own
+    KivTesting::SetFeatureToggle(zelStore::Simul5th, true);  // gives 540p a class of its own
     controller->SetDisable90P(true);
     ASSERT_EQ(Subscribed().uNumStreams, 2);
     const KivEncodeParam record = Record();

@@ -76,7 +76,7 @@ TEST_F(CobH264DecoderTest, HandsOutEachPictureInTheCallWithoutData) {
 }
 
 // What a receiver is told when some of 22 pictures, the last two behind a key picture, never come.
-// ' ' lost, '.' sound, 'p' damaged until the next base picture, 'K' damaged until a key picture
+// ' ' lost, '.' intact, 'p' damaged until the next base picture, 'K' damaged until a key picture
 TEST_F(CobH264DecoderTest, ReportsLosses) {
     struct Case {
         int temporal_layers;
@@ -136,7 +136,7 @@ TEST_F(CobH264DecoderTest, ReportsAMissingSlice) {
     }
 }
 
-TEST_F(CobH264DecoderTest, MarksSoundKeyPictures) {
+TEST_F(CobH264DecoderTest, MarksIntactKeyPictures) {
     const std::vector<Bytes> stream = MakeStream(8, 1, 4);
     Decoder decoder(m_library);
     std::string marks;

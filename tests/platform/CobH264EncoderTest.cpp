@@ -396,9 +396,9 @@ TEST_F(CobH264EncoderTest, RecoversFromLossesWithoutAKeyPicture) {
             for (int i = 0; i < lost; ++i) encode();
 
             const auto idr_pic_id = static_cast<int32_t>(decoder.Get<uint32_t>(DECODER_OPTION_IDR_PIC_ID));
-            const auto sound = decoder.Get<int32_t>(DECODER_OPTION_FRAME_NUM);
+            const auto intact = decoder.Get<int32_t>(DECODER_OPTION_FRAME_NUM);
             encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST,
-                              MakeMessage({1, idr_pic_id, sound, 0}).data());
+                              MakeMessage({1, idr_pic_id, intact, 0}).data());
             for (int i = 0; i < 10; ++i) {
                 const Coded coded = encode();
                 EXPECT_FALSE(coded.IsKey(0));
@@ -411,9 +411,9 @@ TEST_F(CobH264EncoderTest, RecoversFromLossesWithoutAKeyPicture) {
 
 TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
     CodecEncodeParam param = MakeParam(kWidth, kHeight, 1, 1, kBitrate);
-    const Bytes nothing_sound = MakeMessage({1, 0, -1, 0});
+    const Bytes nothing_intact = MakeMessage({1, 0, -1, 0});
     const Bytes marked = MakeMessage({4, 0, 0});
-    const Bytes sound = MakeMessage({1, 0, 2, 0});
+    const Bytes intact = MakeMessage({1, 0, 2, 0});
     const Bytes other_period = MakeMessage({1, 1, 2, 0});
     struct Case {
         const char* name;
@@ -424,18 +424,18 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
         int level = 31;
     };
     const auto request = ENCODER_OPTION_LTR_RECOVERY_REQUEST;
-    for (const Case& c : {Case{"sound", 5, {{request, &sound}}, true, false},
-                          Case{"long ago", 25, {{request, &sound}}, true, true},
-                          Case{"nothing sound", 5, {{request, &nothing_sound}}, true, true},
+    for (const Case& c : {Case{"intact", 5, {{request, &intact}}, true, false},
+                          Case{"long ago", 25, {{request, &intact}}, true, true},
+                          Case{"nothing intact", 5, {{request, &nothing_intact}}, true, true},
                           Case{"marked",
                                5,
-                               {{ENCODER_OPTION_LTR_MARKING_FEEDBACK, &marked}, {request, &nothing_sound}},
+                               {{ENCODER_OPTION_LTR_MARKING_FEEDBACK, &marked}, {request, &nothing_intact}},
                                true,
                                false},
                           Case{"other period", 5, {{request, &other_period}}, true, true},
-                          Case{"not allowed", 5, {{request, &sound}}, false, true},
-                          Case{"still kept", 6, {{request, &sound}}, true, false, kTightLevel},
-                          Case{"no longer kept", 7, {{request, &sound}}, true, true, kTightLevel}}) {
+                          Case{"not allowed", 5, {{request, &intact}}, false, true},
+                          Case{"still kept", 6, {{request, &intact}}, true, false, kTightLevel},
+                          Case{"no longer kept", 7, {{request, &intact}}, true, true, kTightLevel}}) {
         param.enable_long_term_reference = c.allowed;
         param.layers[0].uiLevelIdc = c.level;
         Encoder encoder(m_library, param);
@@ -449,11 +449,11 @@ TEST_F(CobH264EncoderTest, RecoversByAKeyPictureWhereNothingElseHelps) {
 TEST_F(CobH264EncoderTest, RecoversOnlyFromPicturesOfTheSameRoundOfNumbers) {
     constexpr int kNumbers = 8192;
     const Picture picture = MakePicture(64, 64, 0);
-    for (const int last_sound : {kNumbers - 1, 0}) {
+    for (const int last_intact : {kNumbers - 1, 0}) {
         Encoder encoder(m_library, MakeParam(64, 64, 1, 1, kBitrate));
         for (int i = 0; i < kNumbers + 2; ++i) encoder.Encode(picture, GetTime(i));
-        encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST, MakeMessage({1, 0, last_sound, 0}).data());
-        EXPECT_EQ(encoder.Encode(picture, GetTime(kNumbers + 2)).IsKey(0), last_sound != 0);
+        encoder->SetParam(ENCODER_OPTION_LTR_RECOVERY_REQUEST, MakeMessage({1, 0, last_intact, 0}).data());
+        EXPECT_EQ(encoder.Encode(picture, GetTime(kNumbers + 2)).IsKey(0), last_intact != 0);
     }
 }
 

@@ -59,7 +59,7 @@ TEST_F(MfxRuntime, CodesWhatFFmpegDecodes) {
     EXPECT_EQ(encoder.Reset(), MFX_ERR_INCOMPATIBLE_VIDEO_PARAM);
 }
 
-// Each slice tells its layer, and a stream without its upper layers is sound.
+// Each slice tells its layer, and a stream without its upper layers is intact.
 TEST_F(MfxRuntime, LayersCanBeLeftOut) {
     constexpr int kLayers[] = {0, 2, 1, 2};
     Runtime runtime;

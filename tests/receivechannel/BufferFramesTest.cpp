@@ -197,7 +197,7 @@ TEST_F(BufferFrames, AreTurnedByAnyOfTheirUnits) {
     }
 }
 
-// Whatever comes: at most 64 MB wait, and the next sound frame gets through.
+// Whatever comes: at most 64 MB wait, and the next intact frame gets through.
 TEST_F(BufferFrames, OutliveHostileUnits) {
     KivTesting::SetTime(1'000'000);
     bool open = false;

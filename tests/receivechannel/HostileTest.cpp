@@ -49,7 +49,7 @@ TEST(Hostile, MetadataHoldsLittleMemory) {
     EXPECT_EQ(GetLargeAllocationCount(), before);
 }
 
-// Whatever came before, the next sound key frame shows a picture.
+// Whatever came before, the next intact key frame shows a picture.
 TEST(Hostile, UnitsLeaveTheStreamAlive) {
     const KivTestScope scope;
     EncoderOwner owner;

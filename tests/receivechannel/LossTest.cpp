@@ -8,10 +8,10 @@ namespace {
 
 // How well the pictures between two times show what was sent.
 struct Sight {
-    int sound = 0;
+    int intact = 0;
     int sent = 0;
-    uint64_t longest_gap = 0;  // ms between sound ones
-    uint64_t last_unsound = 0;
+    uint64_t longest_gap = 0;  // ms between intact ones
+    uint64_t last_damaged = 0;
 };
 
 Sight Look(LoopCall& call, uint64_t from, uint64_t to) {
@@ -28,10 +28,10 @@ Sight Look(LoopCall& call, uint64_t from, uint64_t to) {
         Picture sent = MakePicture(picture.picture.width, picture.picture.height, number);
         DrawNumber(sent, number & 0xFFFF);
         if (GetLumaPsnr(sent, picture.picture) < 28) {
-            sight.last_unsound = time;
+            sight.last_damaged = time;
             continue;
         }
-        ++sight.sound;
+        ++sight.intact;
         sight.longest_gap = std::max(sight.longest_gap, time - last);
         last = time;
     }
@@ -56,11 +56,11 @@ TEST_F(LossTest, HealsWhileUnitsAreLost) {
     call.Steps(60);
     ASSERT_GT(call.lost, 0u);
     const Sight during = Look(call, begin, end);
-    EXPECT_GT(during.sound, during.sent * 0.85);
+    EXPECT_GT(during.intact, during.sent * 0.85);
     EXPECT_LT(during.longest_gap, 1500u);
     const Sight after = Look(call, end + 500, call.now - 100);
-    EXPECT_EQ(after.last_unsound, 0u);
-    EXPECT_GT(after.sound, after.sent * 0.9);
+    EXPECT_EQ(after.last_damaged, 0u);
+    EXPECT_GT(after.intact, after.sent * 0.9);
 }
 
 // A shared screen that changes once, over a line that damages both the picture and the key frame for it.
@@ -105,8 +105,8 @@ TEST_F(LossTest, CatchesUpAfterALineStoodStill) {
         call.Steps(50);
         for (const uint64_t moved : moves) {
             const Sight after = Look(call, moved + 2000, moved + 80 * 33);
-            EXPECT_EQ(after.last_unsound, 0u) << smooth << " " << moved;
-            EXPECT_GT(after.sound, after.sent * 0.9) << smooth << " " << moved;
+            EXPECT_EQ(after.last_damaged, 0u) << smooth << " " << moved;
+            EXPECT_GT(after.intact, after.sent * 0.9) << smooth << " " << moved;
         }
     }
 }

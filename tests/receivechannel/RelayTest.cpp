@@ -61,7 +61,7 @@ TEST(Relay, RefusesUnitsWhileAFrameIsInWork) {
 
     const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
     const KivPtr<PictureRecorder> shown(new PictureRecorder);
-    const KivVideoFormat format{.video_type = kKivRelayedUnit};
+    const KivVideoFormat format{.video_type = zel::ZelRelayedUnit};
     const auto relay = [&](uint32_t flags = 0) {
         return channel->DecodeRelayedNal(&format, picture.data(), static_cast<uint32_t>(picture.size()),
                                          KIV_TRANSPORT_END_OF_FRAME | flags);

@@ -26,9 +26,13 @@ size_t GetSize(const BITMAPINFOHEADER& description) {
 
 class NotingDrawer final : public CDraw2<int> {
 public:
-    explicit NotingDrawer(Seen& seen) : m_seen(seen) {}
+    NotingDrawer(Seen& seen, DrawerKind kind) : m_seen(seen), m_kind(kind) {}
     bool Init(HWND, IDrawHelper*) override { return true; }
     void UnInit() override {}
+    bool IsFourCCSupported(uint32_t fourcc) override {
+        return m_kind == DrawerKind::kDirect3D11 || CDraw2::IsFourCCSupported(fourcc);
+    }
+    bool WantsAlpha() const override { return m_kind != DrawerKind::kDirect3D9Ex; }
     void SetFramePitch(uint32_t pitch) override { m_seen.pitch = pitch; }
     int32_t Draw(const uint8_t* frame, const BITMAPINFOHEADER* description, HDC, const RECT* source,
                  const RECT* target) override {
@@ -46,13 +50,14 @@ public:
 
 private:
     Seen& m_seen;
+    const DrawerKind m_kind;
 };
 
 class Delivery : public RenderTest {
 protected:
     Delivery() {
         GetDrawerFactories().make = [this](DrawerKind kind, HWND, IDrawHelper*) {
-            return kind == m_kind ? std::make_unique<NotingDrawer>(m_seen) : nullptr;
+            return kind == m_kind ? std::make_unique<NotingDrawer>(m_seen, kind) : nullptr;
         };
     }
     // Anew for the drawer of that kind.
@@ -126,7 +131,7 @@ TEST_F(Delivery, WhatADrawerRefusesItGetsAs24Bits) {
     }
 }
 
-TEST_F(Delivery, ADrawerOfLevel1GetsNoAlpha) {
+TEST_F(Delivery, ADrawerGetsAlphaOnlyIfItTakesIt) {
     IKivVideoRenderer* const renderer = Start(DrawerKind::kDirect3D9Ex);
     for (const bool is_bottom_up : {false, true}) {
         const RenderFrame with = MakeRenderFrame(is_bottom_up ? zel::ZelBGRA32Flip : zel::ZelBGRA32, 61, 47);

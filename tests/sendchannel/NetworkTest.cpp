@@ -400,7 +400,7 @@ TEST_F(MessagesTest, ReceiversAndTheStackAreHeard) {
     EXPECT_EQ(m_channel->HandleKeyFrameLost(), ZEL_S_OK);
     EXPECT_EQ(Take("key frame"), Notes{"key frame 0"});
     KivSourceChannelConfig config{};
-    config.kind = kKivRelayedUnit;  // others code the pictures
+    config.kind = zel::ZelRelayedUnit;  // others code the pictures
     config.output_num = 1;
     EXPECT_EQ(m_channel->SetConfigParams(&config), ZEL_S_OK);
     Pass(500);
@@ -424,7 +424,7 @@ class Transport final : public CPnUnknown<IKivVideoTransport> {
 public:
     KivResult OnEncodedUnit(const KivVideoFormat* format, const uint8_t* data, uint32_t length,
                             uint32_t flags) override {
-        EXPECT_EQ(format->video_type, kKivRelayedUnit);
+        EXPECT_EQ(format->video_type, zel::ZelRelayedUnit);
         EXPECT_EQ(std::pair(format->width, format->height), std::pair(320u, 180u));
         units.push_back({Bytes(data, data + length), flags, format->timestamp});
         return ZEL_S_OK;
@@ -456,7 +456,7 @@ TEST_F(NetworkTest, ATransportGetsBareUnits) {
     KivSourceChannelConfig config{};
     config.kind = 7;
     config.output_num = 1;
-    config.outputs[0].kind = kKivRelayedUnit;
+    config.outputs[0].kind = zel::ZelRelayedUnit;
     ASSERT_EQ(channel->SetConfigParams(&config), ZEL_S_OK);
     encoder->sink->OnOutputData(&output);
     EXPECT_EQ(transport->units, (std::vector<std::tuple<Bytes, uint32_t, uint32_t>>{

@@ -210,7 +210,7 @@ class ModelsTest : public testing::TestWithParam<ModelsCase> {};
 TEST_P(ModelsTest, TellWhatItShows) {
     const auto [name, thresholds, late] = GetParam();
     const KivTestScope scope;
-    KivTesting::SetFeatureToggle(114, thresholds);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, thresholds);
     ScreenHost host;
     host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
     if (!late) host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
@@ -368,7 +368,7 @@ TEST(Sharing, TheLibraryTakesOverFromSilentModels) {
         SCOPED_TRACE(known);
         const KivTestScope scope;
         KivTesting::SetSigned(GetZmlHostPath().c_str(), false);
-        KivTesting::SetFeatureToggle(114, true);
+        KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
         ScreenHost host(320);
         host.Set(KIV_VIDEO_CONTENT_DETECT, 1);
         host.Set(KIV_VIDEO_CONTENT_DETECT_BY_AI, 1);
@@ -384,7 +384,7 @@ TEST(Sharing, TheLibraryTakesOverFromSilentModels) {
 // One screen's changes don't tell anything about the other's, in one call or not.
 TEST(Sharing, TwoScreensAtOnce) {
     const KivTestScope scope;
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     std::string told;  // to whoever listens in the call
     zelStore::ZelConfigHelper listener;
     listener.SetCallId(7);

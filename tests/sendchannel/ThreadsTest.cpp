@@ -237,7 +237,7 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
             KivSourceChannelConfig config{};
             call.channel->GetConfigParams(&config);
             config.output_num = 1;
-            config.outputs[0].kind = kKivRelayedUnit;
+            config.outputs[0].kind = zel::ZelRelayedUnit;
             ASSERT_EQ(call.channel->SetConfigParams(&config), ZEL_S_OK);
         }
         ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);

@@ -68,7 +68,7 @@ public:
         return true;
     }
 
-    // The last picture of these units; an empty one when something is unsound.
+    // The last picture of these units; an empty one when something is damaged.
     DecodedPlanes Decode(const std::vector<Bytes>& units) {
         DecodedPlanes last;
         for (const Bytes& unit : units) {
@@ -77,7 +77,7 @@ public:
         return last;
     }
 
-    // The picture that comes out at once, if it is sound and in 4:2:0; of odd sizes the last chroma isn't read.
+    // The picture that comes out at once, if intact and in 4:2:0; of odd sizes the last chroma isn't read.
     std::optional<Picture> Decode(const Bytes& units) {
         if (!Next(units) || m_last.p.layout != DAV1D_PIXEL_LAYOUT_I420) return {};
         Picture picture(m_last.p.w, m_last.p.h);
@@ -118,8 +118,8 @@ private:
 
     bool Next(const Bytes& units) {
         dav1d_picture_unref(&m_last);
-        const bool sound = Decode(units, [&](Dav1dPicture& picture) { std::swap(m_last, picture); });
-        return sound && m_last.data[0];
+        const bool intact = Decode(units, [&](Dav1dPicture& picture) { std::swap(m_last, picture); });
+        return intact && m_last.data[0];
     }
 
     Dav1dContext* m_context = nullptr;

@@ -246,7 +246,7 @@ inline KivResult Decode(IKivDecoder& decoder, const AccessUnit& unit) {
     return result;
 }
 
-// The last picture as FFmpeg shows it; an empty one when that is unsound.
+// The last picture as FFmpeg shows it; an empty one when that is damaged.
 inline Picture DecodeLast(const std::vector<AccessUnit>& stream) {
     Judge judge;
     Picture last;

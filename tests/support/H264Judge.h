@@ -25,7 +25,7 @@ public:
         avcodec_free_context(&m_context);
     }
 
-    // The picture that comes out at once, if it is sound.
+    // The picture that comes out at once, if it is intact.
     std::optional<Picture> Decode(const Bytes& access_unit) {
         Bytes padded = access_unit;
         padded.resize(padded.size() + AV_INPUT_BUFFER_PADDING_SIZE);

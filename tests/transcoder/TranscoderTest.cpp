@@ -16,8 +16,8 @@ TEST_F(TranscoderTest, MakesOneStreamOfThree) {
     const std::vector<Unit> first = EncodeFlat(640, 360, 80, kCount);
     const std::vector<Unit> second = EncodeFlat(320, 240, 160, kCount);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{640, 360}, {320, 180}}), &sink);
-    EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_S_OK);
-    EXPECT_EQ(transcoder->AddInputStream(2, kKivRelayedUnit), ZEL_S_OK);
+    EXPECT_EQ(transcoder->AddInputStream(1, zel::ZelRelayedUnit), ZEL_S_OK);
+    EXPECT_EQ(transcoder->AddInputStream(2, zel::ZelRelayedUnit), ZEL_S_OK);
     EXPECT_EQ(transcoder->AddInputStream(3, zel::ZelI420), ZEL_S_OK);
     for (int i = 0; i < kCount; ++i) {
         GiveUnits(*transcoder, 1, first, TimeOf(i));
@@ -53,8 +53,8 @@ TEST_F(TranscoderTest, TwoDoNotMix) {
     KivPtr<IKivTranscoder> dark = MakeTranscoder(MakeParam({{320, 180}}), &sink);
     KivPtr<IKivTranscoder> light = MakeTranscoder(MakeParam({{320, 180}}), &other_sink);
     const std::vector<Unit> darkness = EncodeFlat(320, 180, 50, 20), daylight = EncodeFlat(320, 180, 200, 20);
-    dark->AddInputStream(7, kKivRelayedUnit);
-    light->AddInputStream(7, kKivRelayedUnit);
+    dark->AddInputStream(7, zel::ZelRelayedUnit);
+    light->AddInputStream(7, zel::ZelRelayedUnit);
     const uint32_t stream = 7;
     for (int i = 0; i < 20; ++i) {
         if (dark) {
@@ -72,18 +72,18 @@ TEST_F(TranscoderTest, TwoDoNotMix) {
     for (const Picture& picture : light_pictures.at(320)) EXPECT_NEAR(At(picture, 160, 90), 200, 4);
 }
 
-// A stream beside a sound one starts without its key frame, begins anew in another size, is damaged, recovers,
-// becomes single pictures and goes.
+// A stream beside an intact one starts without its key frame, begins anew in another size, is damaged,
+// recovers, becomes single pictures and goes.
 TEST_F(TranscoderTest, GoesOnWhileAStreamChanges) {
     const std::vector<Unit> steady = EncodeFlat(640, 360, 80, 60), first = EncodeFlat(320, 180, 120, 10),
                             larger = EncodeFlat(640, 360, 160, 20), last = EncodeFlat(160, 90, 200, 10);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{640, 360}}), &sink);
-    transcoder->AddInputStream(1, kKivRelayedUnit);
+    transcoder->AddInputStream(1, zel::ZelRelayedUnit);
     std::minstd_rand random(1);
     for (int i = 0; i < 60; ++i) {
         const uint32_t time = TimeOf(i), streams[]{1, 2};
         GiveUnits(*transcoder, 1, steady, time);
-        if (i == 5) transcoder->AddInputStream(2, kKivRelayedUnit);
+        if (i == 5) transcoder->AddInputStream(2, zel::ZelRelayedUnit);
         if (i >= 5 && i < 10) GiveUnits(*transcoder, 2, first, time);
         if (i >= 10 && i < 20) GiveUnits(*transcoder, 2, larger, TimeOf(i - 10));
         if (i >= 20 && i < 30) {
@@ -111,7 +111,7 @@ TEST_F(TranscoderTest, GoesOnWhileAStreamChanges) {
 TEST_F(TranscoderTest, TakesTheNextUnitInsideItsSink) {
     const std::vector<Unit> units = EncodeFlat(320, 180, 100, 20);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{320, 180}}, true), &sink);
-    transcoder->AddInputStream(1, kKivRelayedUnit);
+    transcoder->AddInputStream(1, zel::ZelRelayedUnit);
     size_t next = 0;
     const auto give_next = [&] {
         if (next == units.size()) return;
@@ -179,9 +179,9 @@ TEST_F(TranscoderTest, AnswersAsHostsExpect) {
     const uint8_t on = 1;
     const uint16_t threads = 2;
     const uint32_t stream = 1;
-    const KivVideoFormat unit{.video_type = kKivRelayedUnit, .width = 320, .height = 180};
+    const KivVideoFormat unit{.video_type = zel::ZelRelayedUnit, .width = 320, .height = 180};
     KivTranscoderParam param = MakeParam({{320, 180}});
-    EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_E_FAIL);
+    EXPECT_EQ(transcoder->AddInputStream(1, zel::ZelRelayedUnit), ZEL_E_FAIL);
     EXPECT_EQ(transcoder->FrameDataIndication(1, &unit, &on, 1, 0), ZEL_E_POINTER);
     EXPECT_EQ(GivePicture(*transcoder, 1, Flat(16, 16, 0), 0), ZEL_S_OK);
     EXPECT_EQ(transcoder->Process(0, &stream, 1), ZEL_E_POINTER);
@@ -196,11 +196,11 @@ TEST_F(TranscoderTest, AnswersAsHostsExpect) {
     EXPECT_EQ(transcoder->Init(&param, &sink), ZEL_E_OUTOFMEMORY) << "nothing would come out";
     KivTesting::FailNext("cobh264.dll", 126, 0);
     ASSERT_EQ(transcoder->Init(&param, &sink), ZEL_S_OK);
-    EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_S_OK);
-    EXPECT_EQ(transcoder->AddInputStream(1, kKivRelayedUnit), ZEL_E_PLATFORM);
+    EXPECT_EQ(transcoder->AddInputStream(1, zel::ZelRelayedUnit), ZEL_S_OK);
+    EXPECT_EQ(transcoder->AddInputStream(1, zel::ZelRelayedUnit), ZEL_E_PLATFORM);
     EXPECT_EQ(transcoder->FrameDataIndication(2, &unit, &on, 1, 0), ZEL_E_POINTER);
     EXPECT_EQ(transcoder->AddInputStream(2, zel::ZelI420), ZEL_S_OK);
-    EXPECT_EQ(transcoder->AddInputStream(2, kKivRelayedUnit), ZEL_S_OK);
+    EXPECT_EQ(transcoder->AddInputStream(2, zel::ZelRelayedUnit), ZEL_S_OK);
     EXPECT_EQ(transcoder->FrameDataIndication(2, &unit, &on, 1, 0), ZEL_S_OK);
     EXPECT_EQ(transcoder->FrameDataIndication(1, &unit, nullptr, 1, 0), ZEL_E_INVALIDARG);
     EXPECT_EQ(transcoder->Process(0, nullptr, 1), ZEL_E_INVALIDARG);

@@ -18,7 +18,7 @@ TEST_F(BusyTranscoder, TakesSettingsAndStreamsWhileItWorks) {
     sink.on_unit = [&] { const std::lock_guard guard(lock); };
     const std::vector<Unit> units = EncodeFlat(320, 180, 100, 40);
     const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{320, 180}}), &sink);
-    transcoder->AddInputStream(1, kKivRelayedUnit);
+    transcoder->AddInputStream(1, zel::ZelRelayedUnit);
     transcoder->AddInputStream(2, zel::ZelI420);
     std::atomic<int> running{3};
     std::thread committing([&] {
@@ -38,7 +38,7 @@ TEST_F(BusyTranscoder, TakesSettingsAndStreamsWhileItWorks) {
         const std::lock_guard guard(lock);
         const uint16_t threads = i % 2 + 1;
         transcoder->SetOption(TRASCODER_OPTION_MULTI_THREAD, &threads);
-        transcoder->AddInputStream(3, i % 2 ? uint32_t{zel::ZelI420} : kKivRelayedUnit);
+        transcoder->AddInputStream(3, i % 2 ? zel::ZelI420 : zel::ZelRelayedUnit);
         transcoder->RemoveInputStream(3);
     }
     committing.join();
@@ -63,7 +63,7 @@ TEST_F(BusyTranscoder, EndsInsideItsSink) {
                 transcoder.Reset();
             }
         };
-        transcoder->AddInputStream(1, kKivRelayedUnit);
+        transcoder->AddInputStream(1, zel::ZelRelayedUnit);
         // The host's reference may go inside the call.
         IKivTranscoder* const called = transcoder.Get();
         for (const Unit& unit : units) {

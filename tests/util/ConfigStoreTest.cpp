@@ -39,12 +39,12 @@ TEST_F(ConfigStore, TogglesAnswerByNumber) {
     ZelConfigHelper helper;
     EXPECT_FALSE(helper.HaveFeatureToggle(zelStore::EnableAV1MainVideo));
     EXPECT_FALSE(helper.GetFeatureToggle(zelStore::EnableAV1MainVideo));
-    KivTesting::SetFeatureToggle(213, false);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, false);
     EXPECT_TRUE(helper.HaveFeatureToggle(zelStore::EnableAV1MainVideo));
     EXPECT_FALSE(helper.GetFeatureToggle(zelStore::EnableAV1MainVideo));
     EXPECT_EQ(helper.SubscribeFeatureToggle(zelStore::EnableAV1MainVideo, Note(), nullptr, true), 0);
     EXPECT_EQ(std::exchange(m_noted, {}), "213=0 ") << "the present value comes at once";
-    KivTesting::SetFeatureToggle(213, 12);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, 12);
     EXPECT_EQ(TakeNotes(), "213=12 ");
 }
 

@@ -6,7 +6,8 @@
 #include "ostra.h"
 
 // Log lines: KivLog(2, "CKivEngineImp::Init end,result=", result). Levels run from 0 (failures) to 4 (detail).
-// Nothing is evaluated or built while the level is off.
+// Nothing is evaluated or built while the level is off. Lines name classes and calls as hosts and support know
+// them, which need not be the ones that write them: look for a line by its text.
 
 template <class... Values>
 [[gnu::noinline, gnu::cold]] void KivWriteLine(int32_t level, const char* tag, const Values&... values) {

@@ -14,11 +14,12 @@ namespace zelStore {
 
 struct StoreKey;
 
-// Values come from the store; those without a name here go by their number.
+// Settings of the service. Their values come from the store.
 enum ZelFeatureToggleID : uint32_t {
     EnableVrk = 14,
     VrkLibPath = 15,
     EnableRelitDetector = 17,
+    SkipHostVerification = 18,
     EnableReqestCustomization = 71,
     AmendShareEncoder = 89,
     EnableAIDetectionSwitchThresholdConfig = 114,
@@ -28,6 +29,7 @@ enum ZelFeatureToggleID : uint32_t {
     AIDetectionMotionToTextSwitchThreshold = 118,
     AIDetectionTextToMotionSwitchThreshold = 119,
     EnableAIContentRoIDetect = 120,
+    DeliverOwnCameraSamples = 209,
     EnableAV1MainVideo = 213,
     EnableNewEncodeControlForNormalSharing = 220,
     Enable4K30FPS = 222,

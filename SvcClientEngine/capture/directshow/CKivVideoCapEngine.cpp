@@ -13,8 +13,6 @@ namespace torva {
 
 namespace {
 
-constexpr auto kDeliverOwnSamples = static_cast<zelStore::ZelFeatureToggleID>(209);
-
 constexpr uint32_t kAcceptedTypes[] = {zel::ZelVideoTypeNone, zel::ZelI420,      zel::ZelYV12,
                                        zel::ZelNV12,          zel::ZelYUY2,      zel::ZelUYVY,
                                        zel::ZelBGR24,         zel::ZelBGR24Flip, zel::ZelMJPG};
@@ -57,7 +55,8 @@ KivResult CKivVideoCapEngine::Init(CKivVideoCapDevice* device, const KivVideoFor
     }
     m_device = KivPtr(device);
     m_allocator = KivPtr(allocator);
-    const bool detach = static_cast<bool>(zelStore::ZelConfigHelper().GetFeatureToggle(kDeliverOwnSamples));
+    const bool detach =
+        static_cast<bool>(zelStore::ZelConfigHelper().GetFeatureToggle(zelStore::DeliverOwnCameraSamples));
     m_path.Init(allocator, format ? format->frame_rate : 0, detach);
     KivLog(2, "CKivVideoCapEngine::Init end, m_detach=", detach);
     return ZEL_S_OK;

@@ -4,6 +4,7 @@
 #include <new>
 #include <system_error>
 
+#include "CKivCallGate.h"
 #include "CKivLateRelease.h"
 #include "KivCatchNoMemory.h"
 #include "KivComScope.h"
@@ -58,7 +59,7 @@ CKivBaseVideoCapDevice::~CKivBaseVideoCapDevice() {
 void KivAwaitLastCamera() {
     Cameras& cameras = GetCameras();
     std::unique_lock lock(cameras.mutex);
-    KoTimedWait(cameras.last_ended, lock, 1'200'000, [&] { return cameras.count == 0; });
+    KoTimedWait(cameras.last_ended, lock, kKivLongestCallMs * 1000, [&] { return cameras.count == 0; });
     const uint32_t left = cameras.count;
     lock.unlock();
     if (left != 0) KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);

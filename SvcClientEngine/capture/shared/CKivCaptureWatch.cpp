@@ -34,7 +34,7 @@ KivResult CKivCaptureWatch::Begin() {
 CKivCallGate::End CKivCaptureWatch::End() {
     m_start_timer.KillTimer();
     m_keep_alive_timer.KillTimer();
-    return m_gate.Close(1200);
+    return m_gate.Close(kKivLongestCallMs);
 }
 
 // A timer doesn't keep the watch. One that is set at the moment of the end finds the gate closed.

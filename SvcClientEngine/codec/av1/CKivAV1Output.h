@@ -29,7 +29,7 @@ public:
     void Clear();
     void Add(const AV1BitstreamInfo& info);
 
-    bool IsWhole() const { return m_whole; }  // false: an output was unsound, or there was no memory for it
+    bool IsWhole() const { return m_whole; }  // false: an output was damaged, or there was no memory for it
     std::span<const KivAV1Record> GetRecords() const { return {m_records.data(), m_count}; }
 
 private:

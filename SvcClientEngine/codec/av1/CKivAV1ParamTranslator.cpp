@@ -49,8 +49,10 @@ void CKivAV1ParamTranslator::Translate(const KivAV1Source& source, const KivAV1O
     bool sharing_strategy = false;
     for (const KivVideoStrategy& strategy : strategies) {
         if (strategy.id == 0) break;
-        if (strategy.id == 4 && strategy.value == 9) sharing_strategy = source_type == KIV_SOURCE_SHARE;
-        if (strategy.id == 1) base_share = static_cast<int32_t>(std::min(strategy.value, 10u));
+        if (strategy.id == KIV_STRATEGY_SHARE_QUALITY && strategy.value == KIV_SHARE_HIGH_FIDELITY)
+            sharing_strategy = source_type == KIV_SOURCE_SHARE;
+        if (strategy.id == KIV_STRATEGY_BASE_LAYER_SHARE)
+            base_share = static_cast<int32_t>(std::min(strategy.value, 10u));
     }
     SetSourceValues(source_type, sharing_strategy, params);
 

@@ -11,12 +11,6 @@
 
 namespace torva {
 
-// What IKivDecoder::GetOption gives.
-enum KivDecoderValue : uint32_t {
-    DECODER_VALUE_STATISTICS = 1,  // CodecDecoderStatistics
-    DECODER_VALUE_PROFILE = 2,     // uint32_t
-};
-
 // What the decoders on the H.264 library share. Their lock is held during each call, the sink's calls included.
 // A sink may do all with the decoder there, also end or reset it and give back the last reference; of the unit
 // in work it hears no more then.
@@ -55,7 +49,7 @@ protected:
     const KivPtr<IKivVideoSampleAllocator> m_pSampleAllocator;
     bool m_bInitialized = false;
     std::atomic<uint32_t> m_eCodecType{1};
-    bool m_bInError = false;  // from the first failure to the next sound result
+    bool m_bInError = false;  // from the first failure to the next intact result
 };
 
 }  // namespace torva

@@ -401,32 +401,32 @@ void CKivH264ParamTranslator::ApplyVideoStrategy(const KivH264Options& options,
     for (const KivVideoStrategy& strategy : strategies) {
         const auto value = static_cast<int32_t>(strategy.value);
         switch (strategy.id) {
-            case 0:
+            case KIV_STRATEGY_CLEAR_ALL:
                 return;
-            case 1:
+            case KIV_STRATEGY_BASE_LAYER_SHARE:
                 if (codec.temporal_layer_num == 2) codec.preset2476 = value;
                 break;
-            case 2:
+            case KIV_STRATEGY_MAX_QP:
                 if (codec.m_bSetAdapFpsToCodec || source_type != KIV_SOURCE_VIDEO || value <= 24 ||
                     regions_seen)
                     break;
                 codec.overall_max_qp = value;
                 for (CodecLayerParam& layer : coded) layer.max_qp = value;
                 break;
-            case 3:
+            case KIV_STRATEGY_REALTIME_SHARE:
                 codec.strategy3_switch = value == 1;
                 break;
-            case 4:
+            case KIV_STRATEGY_SHARE_QUALITY:
                 if (source_type != KIV_SOURCE_SHARE) break;
-                if (value == 10) {
+                if (value == KIV_SHARE_FIXED_QP) {
                     codec.rc_mode = CODEC_RC_OFF;
                     for (CodecLayerParam& layer : filled) layer.layer_qp = 4;
-                } else if (value == 9 || value == 5) {
-                    codec.overall_min_qp = value == 9 ? 4 : 26;
+                } else if (value == KIV_SHARE_HIGH_FIDELITY || value == KIV_SHARE_NORMAL) {
+                    codec.overall_min_qp = value == KIV_SHARE_HIGH_FIDELITY ? 4 : 26;
                     for (CodecLayerParam& layer : filled) layer.min_qp = codec.overall_min_qp;
                 }
                 break;
-            case 5:
+            case KIV_STRATEGY_IMAGE_QUALITY_PREFER:
                 for (size_t i = 0; i < coded.size(); ++i) {
                     if (!codec.m_bSetAdapFpsToCodec || int64_t{coded[i].width} * coded[i].height > 320 * 180)
                         continue;
@@ -436,7 +436,7 @@ void CKivH264ParamTranslator::ApplyVideoStrategy(const KivH264Options& options,
                            ", at layer ", i, ",", m_Speaker);
                 }
                 break;
-            case 6:
+            case KIV_STRATEGY_ADAPTIVE_RESOLUTION:
                 codec.adaptive_resolution =
                     value != 0 && source_type == KIV_SOURCE_VIDEO && !options.m_bDisableQStar;
                 break;

@@ -2,6 +2,7 @@
 
 #include "CKivDataDumpManager.h"
 #include "KivCodecTrace.h"
+#include "KivOptionValue.h"
 #include "KivVideoTypes.h"
 
 namespace torva {
@@ -11,8 +12,6 @@ namespace {
 std::atomic<int32_t> g_LastContentType{-1};
 
 constexpr uint32_t kFirstSharpContent = 50;
-constexpr int32_t kContentSharpness = 1;
-constexpr int32_t kContentMotion = 2;
 
 }  // namespace
 
@@ -114,22 +113,22 @@ KivResult CKivH264SvcDecoder::SetOption(uint32_t option, const void* value) {
             result = m_pDecoder->SetParam(
                 option == DECODER_CONFIG_FRAME_NUM ? DECODER_OPTION_FRAME_NUM : DECODER_OPTION_ERROR_CON_IDC,
                 value);
-            KivLog(2, "CKivH264SvcDecoder::SetOption,id=", option,
-                   ",option=", *static_cast<const uint32_t*>(value), ",ret=", result, ",", m_Speaker);
+            KivLog(2, "CKivH264SvcDecoder::SetOption,id=", option, ",option=", As<uint32_t>(value),
+                   ",ret=", result, ",", m_Speaker);
             break;
         case DECODER_CONFIG_VIDEO_TYPE:
-            m_iColorSpace = KivVideoTypeToPixelFormat(*static_cast<const uint32_t*>(value));
+            m_iColorSpace = KivVideoTypeToPixelFormat(As<uint32_t>(value));
             KivLog(2, "CKivH264SvcDecoder::SetOption,id=", option, ",m_iColorSpace=", m_iColorSpace,
                    ",ret=", result, ",", m_Speaker);
             break;
         case DECODER_CONFIG_CONTENT_SEI:
-            m_bSeiCallbackEnabled = *static_cast<const uint8_t*>(value) != 0;
+            m_bSeiCallbackEnabled = As<uint8_t>(value) != 0;
             result = SetContentCallback();
             KivLog(2, "CKivH264SvcDecoder::SetOption,id=", option,
                    ",m_bSeiCallbackEnabled=", m_bSeiCallbackEnabled, ",ret=", result, ",", m_Speaker);
             break;
         case DECODER_CONFIG_IDENTITY:
-            m_Identity.SetIdentity(*static_cast<const uint64_t*>(value));
+            m_Identity.SetIdentity(As<uint64_t>(value));
             break;
         default:
             break;
@@ -253,7 +252,7 @@ void CKivH264SvcDecoder::KivDecodeContentTypeCallback(void* context, uint32_t co
            content_type);
     static_cast<CKivH264SvcDecoder*>(context)->Tell(
         &IKivVideoDecoderSink::OnDecodeContentChange,
-        content_type < kFirstSharpContent ? kContentMotion : kContentSharpness, 0, 0);
+        content_type < kFirstSharpContent ? KIV_CONTENT_MOTION : KIV_CONTENT_TEXT, 0, 0);
 }
 
 }  // namespace torva

@@ -12,15 +12,6 @@
 
 namespace torva {
 
-// What IKivDecoder::SetOption takes.
-enum KivDecoderOption : uint32_t {
-    DECODER_CONFIG_FRAME_NUM = 3,      // uint32_t
-    DECODER_CONFIG_ERROR_CON_IDC = 4,  // uint32_t
-    DECODER_CONFIG_VIDEO_TYPE = 5,     // uint32_t, of the pictures that come out
-    DECODER_CONFIG_CONTENT_SEI = 6,    // uint8_t
-    DECODER_CONFIG_IDENTITY = 7,       // uint64_t, as ZELIdentity::SetIdentity takes it
-};
-
 // The software H.264 decoder of the receive side: one access unit in, its picture out to the sink in the same
 // call.
 class CKivH264SvcDecoder : public CKivCodecDecoderBase {

@@ -133,8 +133,9 @@ void CKivH264SvcEncoder::SetVideoStrategy(const KivVideoStrategy& strategy) {
 
 bool CKivH264SvcEncoder::WantsAdaptiveResolution() const {
     return !m_Options.m_bDisableQStar &&
-           std::any_of(m_VideoStrategies.begin(), m_VideoStrategies.end(),
-                       [](const auto& pair) { return pair.id == 6 && pair.value != 0; });
+           std::any_of(m_VideoStrategies.begin(), m_VideoStrategies.end(), [](const auto& pair) {
+               return pair.id == KIV_STRATEGY_ADAPTIVE_RESOLUTION && pair.value != 0;
+           });
 }
 
 KivResult CKivH264SvcEncoder::SetOverlapPosition(const KivOverlapPosition& value) {

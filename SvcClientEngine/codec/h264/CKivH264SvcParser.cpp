@@ -2,6 +2,7 @@
 
 #include "KivLog.h"
 #include "KivNalHeader.h"
+#include "KivOptionValue.h"
 
 namespace torva {
 
@@ -53,15 +54,16 @@ KivResult CKivH264SvcParser::SetOption(uint32_t option, const void* value) {
         uint32_t option;
         int32_t codec_option;
     };
-    static constexpr Translation kTranslations[] = {{3, DECODER_OPTION_FRAME_NUM},
-                                                    {4, DECODER_OPTION_ERROR_CON_IDC},
-                                                    {8, DECODER_OPTION_PARSER_FIRST},
-                                                    {9, DECODER_OPTION_PARSER_FIRST + 1},
-                                                    {10, DECODER_OPTION_PARSER_LAST}};
+    static constexpr Translation kTranslations[] = {
+        {DECODER_CONFIG_FRAME_NUM, DECODER_OPTION_FRAME_NUM},
+        {DECODER_CONFIG_ERROR_CON_IDC, DECODER_OPTION_ERROR_CON_IDC},
+        {DECODER_CONFIG_PARSER_FIRST, DECODER_OPTION_PARSER_FIRST},
+        {DECODER_CONFIG_PARSER_FIRST + 1, DECODER_OPTION_PARSER_FIRST + 1},
+        {DECODER_CONFIG_PARSER_LAST, DECODER_OPTION_PARSER_LAST}};
     Guard guard(m_Lock);
     if (!m_pDecoder) return ZEL_E_POINTER;
     if (!value) return ZEL_E_INVALIDARG;
-    KivLog(3, "CKivH264SvcParser::SetOption,id=", option, ",option=", *static_cast<const uint32_t*>(value));
+    KivLog(3, "CKivH264SvcParser::SetOption,id=", option, ",option=", As<uint32_t>(value));
     for (const Translation& translation : kTranslations) {
         if (translation.option == option) {
             return static_cast<KivResult>(m_pDecoder->SetParam(translation.codec_option, value));

@@ -47,7 +47,7 @@ struct CKivVideoColorspaceConverter::Target {
 };
 
 const CKivVideoColorspaceConverter::Target CKivVideoColorspaceConverter::kTargets[] = {
-    {zel::ZelI420, Range(1, 18) | kPlanarRGB | Types({kKivSeparateChroma}), 0, 0, ZEL_E_NOTIMPL},
+    {zel::ZelI420, Range(1, 18) | kPlanarRGB | Types({zel::ZelSeparateChroma}), 0, 0, ZEL_E_NOTIMPL},
     {zel::ZelYV12, kI420 | kPacked422 | kRGB24 | kBGR24 | kPlanarRGB, 0, 0, ZEL_E_NOTIMPL},
     {zel::ZelNV12, kI420 | kRGB24 | kBGR24 | kRGB32 | kPlanarRGB, 0, 0, ZEL_E_FAIL},
     {zel::ZelYUY2, kPlanar420, kRGB24 | kBGR24 | kPlanarRGB, 0, ZEL_E_NOTIMPL},

@@ -72,8 +72,9 @@ void TracePackFailure(int32_t result, const KivPictureView& source) {
     const KivVideoType& description = KivGetVideoType(type);
     const bool blank_first =
         type == zel::ZelBGR24Flip || type == zel::ZelRGBA32 || type == zel::ZelARGB32 || type == zel::ZelABGR32;
-    const bool blank_last = type == zel::ZelI420 || type == kKivSeparateChroma || description.IsPacked422() ||
-                            type == zel::ZelBGR24 || type == zel::ZelRGBA32 || type == zel::ZelABGR32;
+    const bool blank_last = type == zel::ZelI420 || type == zel::ZelSeparateChroma ||
+                            description.IsPacked422() || type == zel::ZelBGR24 || type == zel::ZelRGBA32 ||
+                            type == zel::ZelABGR32;
     KivLog(0, "CKivVideoColorspaceConverter::convert2I420Rotation", blank_first ? " " : "",
            ", colorspace process failed! ret = ", result, ",type = zel::Zel", description.name, ",",
            blank_last ? " " : "", "width = ", source.width, ",height = ", source.height);

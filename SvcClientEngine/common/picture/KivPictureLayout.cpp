@@ -28,7 +28,7 @@ KivPictureLayout KivLayOutPicture(const KivVideoFormatEx& format) {
     const KivVideoType& type = KivGetVideoType(format.format.video_type);
     const uint64_t width = format.format.width;
     const uint32_t height = format.format.height;
-    if (type.planes[0].bytes == 0 || type.video_type == kKivSeparateChroma) return layout;
+    if (type.planes[0].bytes == 0 || type.video_type == zel::ZelSeparateChroma) return layout;
     layout.known = true;
     if (!type.IsPlanar()) {
         // Rows of 16 and 24 bits a pixel end on multiples of four bytes, and those of 32 do anyway.

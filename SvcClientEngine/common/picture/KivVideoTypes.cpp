@@ -1,6 +1,7 @@
 #include "KivVideoTypes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 
@@ -47,11 +48,16 @@ constexpr KivVideoType kTypes[] = {
     {ZelMJPG, "MJPG", {}, false, kNone, kNone, 0},
     {ZelRGBPlanar, "RGBPlanar", {kFull, kFull, kFull}, false, kVpRGBPlanar, kVpRGBPlanar, 0},
     {ZelGray8, "Gray8", {}, false, kNone, kPixelFormatGray8, 0},
-    {kKivSeparateChroma, "I420", {kFull, kChromaPairs, kChromaPairs}, false, kNone, kVpSemiPlanar, 0},
+    {ZelSeparateChroma, "I420", {kFull, kChromaPairs, kChromaPairs}, false, kNone, kVpSemiPlanar, 0},
 };
-static_assert(std::ranges::all_of(kTypes, [](const KivVideoType& type) {
-    return type.video_type == kKivSeparateChroma || &type == kTypes + type.video_type;
-}));
+
+// By number. Those without a row have the first one, which is none.
+constexpr auto kRows = [] {
+    std::array<const KivVideoType*, ZelSeparateChroma + 1> rows;
+    rows.fill(kTypes);
+    for (const KivVideoType& type : kTypes) rows[type.video_type] = &type;
+    return rows;
+}();
 
 int32_t AspectClass(const KivCameraCapability& capability) {
     const double ratio = static_cast<double>(capability.width) / capability.height;
@@ -77,8 +83,7 @@ bool IsBetterMatch(const KivCameraCapability& candidate, const KivCameraCapabili
 }  // namespace
 
 const KivVideoType& KivGetVideoType(uint32_t video_type) {
-    if (video_type == kKivSeparateChroma) return std::end(kTypes)[-1];
-    return kTypes[video_type <= ZelGray8 ? video_type : ZelVideoTypeNone];
+    return *kRows[video_type < kRows.size() ? video_type : ZelVideoTypeNone];
 }
 
 uint32_t KivVideoTypeToPixelFormat(uint32_t video_type) {

@@ -6,9 +6,6 @@ namespace torva {
 
 constexpr uint32_t kKivNoPixelFormat = ~0u;
 
-// As a video type: 4:2:0 with U and V in every second byte of planes 1 and 2. No sample has it.
-constexpr uint32_t kKivSeparateChroma = 28;
-
 // How a plane holds its pixels.
 struct KivPlaneType {
     uint8_t bytes = 0;   // from one column to the next; 0: the type has no such plane

@@ -6,10 +6,9 @@
 namespace torva {
 
 CHostVerifier::CHostVerifier() {
-    constexpr auto kSkipVerification = static_cast<zelStore::ZelFeatureToggleID>(18);
     m_config.SetCallId(0);
     m_config.SubscribeFeatureToggle(
-        kSkipVerification,
+        zelStore::SkipHostVerification,
         [this](const zelStore::ZelConfigEvent& event) {
             m_skip = static_cast<bool>(event.value);
             KivLog(2, "KivMLClient::verifyZmlHost, SubscribeConfig info , m_bSkipVerification=", m_skip.load());

@@ -146,7 +146,7 @@ KivResult CKivVideoComposite::Process(CCompositeStream& stream, const VideoRawDa
         std::ranges::any_of(pack.strides, is_null)) {
         return ZEL_E_INVALIDARG;
     }
-    if (pack.format.video_type == zel::ZelMJPG || pack.format.video_type == kKivEncodedPicture) {
+    if (pack.format.video_type == zel::ZelMJPG || pack.format.video_type == zel::ZelEncodedPicture) {
         return ProcessStillPicture(stream, pack);
     }
     KivPtr<IKivVideoSample> picture;

@@ -103,7 +103,7 @@ KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoF
     const uint32_t type = format->format.video_type;
     auto source = std::make_shared<BackgroundSource>();
     KivResult result = ZEL_E_INVALIDARG;
-    if (type == kKivAnimationFile || type == kKivFilmFile) {
+    if (type == zel::ZelAnimationFile || type == zel::ZelFilmFile) {
         result = OpenMoving(*pool, type, data, size, strategy, &source->decoder);
     } else {
         if (format->format.width == 0 || format->format.height == 0) {
@@ -116,7 +116,7 @@ KivResult LoadBackground(const KivPtr<IKivVideoSampleAllocator>& pool, KivVideoF
         still.frame_rate = 30;
         switch (type) {
             case zel::ZelMJPG:
-            case kKivEncodedPicture:
+            case zel::ZelEncodedPicture:
                 result = DecodeStill(pool, still, data, size, &source->picture);
                 break;
             case zel::ZelI420:

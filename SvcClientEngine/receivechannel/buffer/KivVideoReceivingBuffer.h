@@ -43,7 +43,7 @@ public:
     KivResult Init(bool synchronous);
     // No frame is handed out any more. Waits for a running call of the sink, but not for ever, unless made in
     // it.
-    void Close(uint32_t limit_ms = 1200);
+    void Close(uint32_t limit_ms = kKivLongestCallMs);
     bool IsClosed() const { return m_gate.IsClosed(); }
 
     // Units come in order, from one thread at a time.

@@ -17,6 +17,7 @@ public:
     bool Init(HWND window, IDrawHelper* helper) override;
     void UnInit() override { UnInitD3D11DeviceChain(); }
     bool IsFourCCSupported(uint32_t) override { return true; }
+    bool WantsAlpha() const override { return true; }
     int32_t Draw(const uint8_t* frame, const BITMAPINFOHEADER* description, HDC dc, const RECT* source,
                  const RECT* target) override;
     bool DrawBkgnd(HDC dc, const RECT* target) override;

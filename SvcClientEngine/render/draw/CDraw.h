@@ -80,6 +80,7 @@ public:
     virtual bool Init(HWND window, IDrawHelper* helper) = 0;  // the helper outlives the drawer
     virtual void UnInit() = 0;
     virtual bool IsFourCCSupported(uint32_t fourcc) = 0;
+    virtual bool WantsAlpha() const = 0;  // else pictures of 32 bits come with 24
     virtual bool IsSharedSurfaceSupported() = 0;
     virtual bool VADraw(const SharedSurfaceDesc* surface, const RECT* source, const RECT* target) = 0;
     // One picture, its rows one after the other as the description says; without both: the last one again.

@@ -13,6 +13,7 @@ template <class Resource>
 class CDraw2 : public CDraw {
 public:
     bool IsFourCCSupported(uint32_t fourcc) override { return fourcc == 0; }
+    bool WantsAlpha() const override { return false; }
     bool IsSharedSurfaceSupported() override { return false; }
     bool VADraw(const SharedSurfaceDesc*, const RECT*, const RECT*) override { return false; }
     // An entry keeps its resource while it shows the same bitmap.

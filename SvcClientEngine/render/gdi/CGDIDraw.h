@@ -14,6 +14,7 @@ public:
 
     bool Init(HWND window, IDrawHelper* helper) override;
     void UnInit() override;
+    bool WantsAlpha() const override { return true; }
     int32_t Draw(const uint8_t* frame, const BITMAPINFOHEADER* description, HDC dc, const RECT* source,
                  const RECT* target) override;
     bool DrawBkgnd(HDC dc, const RECT* target) override;

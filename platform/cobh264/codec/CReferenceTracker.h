@@ -11,7 +11,7 @@
 #include "SliceHeader.h"
 
 // Follows a stream by its headers and tells which pictures refer to something that was lost or damaged.
-// Interlaced pictures are taken for sound.
+// Interlaced pictures are taken for intact.
 class CReferenceTracker {
 public:
     struct Picture {

@@ -192,16 +192,16 @@ void CStreamCoder::Confirm(uint32_t idr_pic_id, int32_t frame_num) {
 }
 
 void CStreamCoder::Recover(uint32_t idr_pic_id, int32_t frame_num) {
-    const int64_t sound =
+    const int64_t intact =
         frame_num < 0 && idr_pic_id == m_idrPicId ? m_confirmed : FindPicture(idr_pic_id, frame_num);
-    const int64_t back = m_next - 1 - sound;
+    const int64_t back = m_next - 1 - intact;
     const uint32_t bases = back < m_references ? m_baseHistory >> back : 0;
-    const int64_t base = sound - std::countr_zero(bases);
+    const int64_t base = intact - std::countr_zero(bases);
     // Who missed the picture at which the numbers start again would take the next ones for older and hold them
     // back.
     const auto round = [this](int64_t picture) { return (picture - m_lastKey) / m_maxFrameNum; };
-    if (!m_settings.recovery || sound < std::max<int64_t>(m_lastKey, 0) || m_next - base > m_references ||
-        round(sound) != round(m_next - 1)) {
+    if (!m_settings.recovery || intact < std::max<int64_t>(m_lastKey, 0) || m_next - base > m_references ||
+        round(intact) != round(m_next - 1)) {
         RequestKeyPicture(KeyReason::Request);
         return;
     }

@@ -90,7 +90,7 @@ public:
 
     void RequestKeyPicture(KeyReason reason);
     bool IsKeyPictureDue() const { return m_keyReason != KeyReason::None; }
-    // The receiver has nothing sound after the picture with this number; -1: after the last confirmed one.
+    // The receiver has nothing intact after the picture with this number; -1: after the last confirmed one.
     void Recover(uint32_t idr_pic_id, int32_t frame_num);
     void Confirm(uint32_t idr_pic_id, int32_t frame_num);
 

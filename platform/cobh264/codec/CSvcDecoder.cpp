@@ -55,7 +55,7 @@ int32_t CSvcDecoder::Close() {
         m_codec.reset();
         m_tracker = {};
         m_inputSize = 0;
-        m_lastSound = -1;
+        m_lastIntact = -1;
         m_marked = false;
         m_open = false;
         return CODEC_OK;
@@ -128,11 +128,11 @@ int32_t CSvcDecoder::JudgePicture(bool broken) {
     if (broken) m_tracker.MarkDamaged();
     const CReferenceTracker::Picture& picture = m_tracker.GetPicture();
     if (!picture.damaged) {
-        m_lastSound = static_cast<int32_t>(picture.frame_num);
+        m_lastIntact = static_cast<int32_t>(picture.frame_num);
         m_marked = picture.key || picture.long_term;
         return 0;
     }
-    if (picture.key) m_lastSound = -1;
+    if (picture.key) m_lastIntact = -1;
     if (m_tracker.GetLossState() == CODEC_LOSS_CONTAINED) return CODEC_STATE_PASSING_DAMAGE;
     return broken ? CODEC_STATE_BITSTREAM_ERROR : CODEC_STATE_REFERENCE_LOST;
 }

@@ -71,8 +71,8 @@ private:
     std::vector<uint8_t> m_units;  // of the parser
     std::vector<int32_t> m_unitLengths;
 
-    bool m_marked = false;  // the last picture became a long-term reference, as every sound key picture does
-    int32_t m_lastSound = -1;
+    bool m_marked = false;  // the last picture became a long-term reference, as every intact key picture does
+    int32_t m_lastIntact = -1;
     int32_t m_lastState = 0;
     CodecDecoderStatistics m_statistics{};
 };

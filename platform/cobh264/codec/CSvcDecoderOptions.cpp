@@ -46,7 +46,7 @@ int32_t CSvcDecoder::ReadOption(int32_t option, void* value) const {
             *static_cast<int32_t*>(value) = m_tracker.GetLossState();
             return CODEC_OK;
         case DECODER_OPTION_FRAME_NUM:
-            *static_cast<int32_t*>(value) = m_lastSound;
+            *static_cast<int32_t*>(value) = m_lastIntact;
             return CODEC_OK;
         case DECODER_OPTION_IDR_PIC_ID:
             *static_cast<uint32_t*>(value) = picture.idr_pic_id;

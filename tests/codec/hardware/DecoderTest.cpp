@@ -293,7 +293,7 @@ TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
     EXPECT_GT(cases[3].stream[0].bytes.size(), 102400u);
 }
 
-// Lost, cut and garbled units: the next key frame plays, and all is sound again with the one after that at the
+// Lost, cut and garbled units: the next key frame plays, and all is intact again with the one after that at the
 // latest, as FFmpeg itself has it.
 TEST_F(IntelDecoder, RecoversWithKeyFrames) {
     const std::vector<AccessUnit> stream = EncodeX264(160, 90, 12, "keyint=4:min-keyint=4");

@@ -19,7 +19,7 @@ std::string Read(std::string_view answer) {
     return text.str();
 }
 
-TEST(ModelAnswers, AreReadAsFarAsTheyAreSound) {
+TEST(ModelAnswers, AreReadAsFarAsTheyAreIntact) {
     const struct {
         const char* answer;
         const char* boxes;
@@ -48,10 +48,10 @@ TEST(ModelAnswers, AreReadAsFarAsTheyAreSound) {
 }
 
 TEST(ModelAnswers, MayBeAnything) {
-    const std::string sound = AnswerWith({{1, 2, 3, 4, 0.5f, 2}, {5, 6, 7, 8, 1, 0}});
+    const std::string intact = AnswerWith({{1, 2, 3, 4, 0.5f, 2}, {5, 6, 7, 8, 1, 0}});
     std::mt19937 random(1);
     for (int i = 0; i < 20000; ++i) {
-        std::string answer = sound;
+        std::string answer = intact;
         for (uint32_t k = random() % 6; k > 0; --k) {
             answer[random() % answer.size()] = "[]{}\",:0159-+.eE\0 \x80"[random() % 19];
         }

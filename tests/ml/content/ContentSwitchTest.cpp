@@ -177,15 +177,15 @@ TEST(ContentSwitch, ReadsItsToggles) {
                           it.feed_interval);
     };
     EXPECT_EQ(read(), std::tuple(false, true, 8u, 3u, 100u));
-    KivTesting::SetFeatureToggle(118, 12);
-    KivTesting::SetFeatureToggle(119, 31);
-    KivTesting::SetFeatureToggle(117, 250u);
+    KivTesting::SetFeatureToggle(zelStore::AIDetectionMotionToTextSwitchThreshold, 12);
+    KivTesting::SetFeatureToggle(zelStore::AIDetectionTextToMotionSwitchThreshold, 31);
+    KivTesting::SetFeatureToggle(zelStore::AIDetectionFrameFeedInterval, 250u);
     EXPECT_EQ(read(), std::tuple(false, true, 8u, 3u, 100u));
-    KivTesting::SetFeatureToggle(114, true);
-    KivTesting::SetFeatureToggle(116, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
+    KivTesting::SetFeatureToggle(zelStore::ContentAltStates, true);
     EXPECT_EQ(read(), std::tuple(true, true, 12u, 3u, 250u));
-    KivTesting::SetFeatureToggle(116, false);
-    KivTesting::SetFeatureToggle(118, 0);
+    KivTesting::SetFeatureToggle(zelStore::ContentAltStates, false);
+    KivTesting::SetFeatureToggle(zelStore::AIDetectionMotionToTextSwitchThreshold, 0);
     EXPECT_EQ(read(), std::tuple(true, false, 8u, 3u, 250u));
 }
 

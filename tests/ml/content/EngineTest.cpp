@@ -49,7 +49,7 @@ protected:
 };
 
 TEST_F(ContentEngine, AsksForWhatItSawLongEnough) {
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     m_models->content = [](const ModelPicture&) { return AnswerWithAll(2); };
     const KivPtr<Engine> engine = MakeEngine();
     EXPECT_TRUE(engine->IsSwitchThresholdConfigEnabled());
@@ -123,7 +123,7 @@ TEST_F(ContentEngine, LeavesTheWaitingToOthersWithoutThresholds) {
 
 // Changes are decided by the time that a host's test sets.
 TEST_F(ContentEngine, TakesTheHostsTime) {
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     m_models->content = [](const ModelPicture&) { return AnswerWithAll(2); };
     const KivPtr<Engine> engine = MakeEngine();
     KivTesting::SetConfig("UTConfigTimeNowInMs", 7000u, 12);
@@ -135,7 +135,7 @@ TEST_F(ContentEngine, TakesTheHostsTime) {
 }
 
 TEST_F(ContentEngine, HearsOfItsOwnCallOnly) {
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     m_models->content = [](const ModelPicture&) { return AnswerWithAll(2); };
     const KivPtr<Engine> engine(new Engine(
         [this](uint32_t type) {
@@ -156,7 +156,7 @@ TEST_F(ContentEngine, HearsOfItsOwnCallOnly) {
 }
 
 TEST_F(ContentEngine, FeedsNoMoreThanTheModelsNeed) {
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     std::vector<uint64_t> asked;
     m_models->content = [&](const ModelPicture&) {
         asked.push_back(m_now);
@@ -260,7 +260,7 @@ TEST_F(ContentEngine, EachShareIsJudgedByItsOwnPictures) {
 }
 
 TEST_F(ContentEngine, TellsWhatPicturesCost) {
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     m_models->content = [&](const ModelPicture&) {
         KivTesting::SetTime((m_now += 30) * 1000);
         return AnswerWithAll(0);

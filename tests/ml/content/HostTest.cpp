@@ -70,7 +70,7 @@ TEST(ContentHost, TellsPagesFromFilms) {
     };
     const KivTestScope scope;
     KivTesting::SetTime(100'000'000);
-    KivTesting::SetFeatureToggle(114, true);
+    KivTesting::SetFeatureToggle(zelStore::EnableAIDetectionSwitchThresholdConfig, true);
     for (const auto& clip : clips) {
         SCOPED_TRACE(clip.name);
         std::vector<uint32_t> wishes;

@@ -151,11 +151,11 @@ TEST_F(MLHostLife, StartsSignedFilesOnly) {
     EXPECT_FALSE(client().start()) << "once for each client";
     KoCleanUp();
 
-    KivTesting::SetFeatureToggle(18, true);
+    KivTesting::SetFeatureToggle(zelStore::SkipHostVerification, true);
     EXPECT_TRUE(startAndWait());
     KoCleanUp();
 
-    KivTesting::SetFeatureToggle(18, false);
+    KivTesting::SetFeatureToggle(zelStore::SkipHostVerification, false);
     KivTesting::SetSigned(path.c_str(), true);
     ASSERT_TRUE(startAndWait());
     KivTesting::SetSigned(path.c_str(), false);  // exchanged while it runs

@@ -276,7 +276,7 @@ class StillPictures : public CompositeHost {
 protected:
     StillPictures() {
         decode = [](uint32_t type, const uint8_t* data, uint32_t length, const auto& get_sample) {
-            if (type != kKivEncodedPicture || length != 1 || *data != 1) return ZEL_E_FAIL;
+            if (type != zel::ZelEncodedPicture || length != 1 || *data != 1) return ZEL_E_FAIL;
             PictureAccess picture(get_sample({640, 360}));
             for (uint32_t i = 0; i < 640 * 360; ++i) picture.Set(i % 640, i / 640, kGreen);
             return ZEL_S_OK;
@@ -288,7 +288,7 @@ TEST_F(StillPictures, AreStreamsToo) {
     uint8_t file = 1;
     VideoRawDataPack pack{.planes = {&file, &file, &file},
                           .strides = {2560, 2560, 2560},
-                          .format = {kKivEncodedPicture, 640, 360, 0, 0, 0, 0},
+                          .format = {zel::ZelEncodedPicture, 640, 360, 0, 0, 0, 0},
                           .data_length = 1};
     IKivVideoDeliverer* stream = nullptr;
     composite->AddVideoStream(1, &stream);

@@ -28,7 +28,7 @@ protected:
     ~FilmTest() override { KivMFUninit(); }
 
     void Open(const std::string& path, uint32_t strategy = kKivDecoderByFile) {
-        ASSERT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, GetParam()), ZEL_S_OK);
+        ASSERT_EQ(CreateImageDecoder(decoder.Out(), zel::ZelFilmFile, GetParam()), ZEL_S_OK);
         ASSERT_EQ(decoder->SetData(path.data(), path.size(), strategy), ZEL_S_OK);
     }
     KivPtr<IKivVideoSample> Get() { return KivAdopt(decoder->GetSample(pool.Get())); }
@@ -217,8 +217,8 @@ TEST_P(FilmThreadsTest, DecodersDontDisturbEachOther) {
     const std::string animation = WriteFilm({.encoder = "gif", .container = "gif"});
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++) {
-        threads.emplace_back([&, type = i % 2 == 0 ? kKivFilmFile : kKivAnimationFile] {
-            const std::string& path = type == kKivFilmFile ? film : animation;
+        threads.emplace_back([&, type = i % 2 == 0 ? zel::ZelFilmFile : zel::ZelAnimationFile] {
+            const std::string& path = type == zel::ZelFilmFile ? film : animation;
             for (int round = 0; round < 10; round++) {
                 KivPtr<IKivImageDecoder> mine;
                 ASSERT_EQ(CreateImageDecoder(mine.Out(), type, GetParam()), ZEL_S_OK);
@@ -226,7 +226,7 @@ TEST_P(FilmThreadsTest, DecodersDontDisturbEachOther) {
                 const auto held = KivAdopt(mine->GetSample(pool.Get()));
                 mine.Reset();
                 ASSERT_TRUE(held);
-                ASSERT_TRUE(type != kKivFilmFile || ReadNumber(held.Get()) == 0);
+                ASSERT_TRUE(type != zel::ZelFilmFile || ReadNumber(held.Get()) == 0);
             }
         });
     }
@@ -234,8 +234,8 @@ TEST_P(FilmThreadsTest, DecodersDontDisturbEachOther) {
 }
 
 TEST_P(FilmTest, OpensAnotherFileAndFailsClosed) {
-    EXPECT_EQ(CreateImageDecoder(nullptr, kKivFilmFile, GetParam()), ZEL_E_INVALIDARG);
-    ASSERT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, GetParam()), ZEL_S_OK);
+    EXPECT_EQ(CreateImageDecoder(nullptr, zel::ZelFilmFile, GetParam()), ZEL_E_INVALIDARG);
+    ASSERT_EQ(CreateImageDecoder(decoder.Out(), zel::ZelFilmFile, GetParam()), ZEL_S_OK);
     EXPECT_EQ(decoder->GetDecoderKind(), kKivVideoFile);
     EXPECT_FALSE(Get());
     EXPECT_EQ(decoder->Seek(0), ZEL_S_OK);

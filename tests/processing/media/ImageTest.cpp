@@ -65,7 +65,7 @@ protected:
     ImageTest() { KivTesting::SetTime(1'000'000); }
 
     void Open(const std::string& path) {
-        if (!decoder) CreateImageDecoder(decoder.Out(), kKivAnimationFile, false);
+        if (!decoder) CreateImageDecoder(decoder.Out(), zel::ZelAnimationFile, false);
         ASSERT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_S_OK);
     }
     KivPtr<IKivVideoSample> Get() { return KivAdopt(decoder->GetSample(pool.Get())); }

@@ -74,9 +74,9 @@ TEST_F(MediaLibraryTest, ReadsManyKindsOfFiles) {
         Film film;
         int third;  // the number shown after 100 ms
     } cases[] = {
-        {kKivFilmFile, {.encoder = "libx264", .options = "bf=2"}, 2},
-        {kKivFilmFile, {.encoder = "libx264", .container = "matroska"}, 2},
-        {kKivAnimationFile, {.encoder = "apng", .container = "apng"}, 2},
+        {zel::ZelFilmFile, {.encoder = "libx264", .options = "bf=2"}, 2},
+        {zel::ZelFilmFile, {.encoder = "libx264", .container = "matroska"}, 2},
+        {zel::ZelAnimationFile, {.encoder = "apng", .container = "apng"}, 2},
         {kStill, {.encoder = "mjpeg", .count = 1, .container = "mjpeg"}, 0},
     };
     for (const auto& one : cases) {
@@ -91,7 +91,7 @@ TEST_F(MediaLibraryTest, ReadsManyKindsOfFiles) {
 
 TEST_F(MediaLibraryTest, SeeksAndTellsHowPicturesLie) {
     const std::string path = WriteFilm({.counterclockwise = 90});
-    const auto decoder = Make(kKivFilmFile);
+    const auto decoder = Make(zel::ZelFilmFile);
     ASSERT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_S_OK);
     decoder->Seek(500);
     const auto sample = KivAdopt(decoder->GetSample(pool.Get()));
@@ -107,7 +107,7 @@ TEST_F(MediaLibraryTest, SeeksAndTellsHowPicturesLie) {
     EXPECT_EQ(ReadNumber(KivAdopt(decoder->GetSample(pool.Get())).Get()), 0);
     // A picture alone ends the film.
     const auto still = MakeSample(128, 64);
-    EXPECT_EQ(decoder->Process(kKivFilmFile, path.data(), path.size(), still.Get()), ZEL_S_OK);
+    EXPECT_EQ(decoder->Process(zel::ZelFilmFile, path.data(), path.size(), still.Get()), ZEL_S_OK);
     EXPECT_FALSE(KivAdopt(decoder->GetSample(pool.Get())));
 }
 
@@ -137,17 +137,18 @@ TEST_F(MediaLibraryTest, TellsHowPhotosLie) {
 
 TEST_F(MediaLibraryTest, WithoutTheLibraryNothingOpens) {
     KivTesting::FailNext("CreateVideoProcess", 1);
-    const auto decoder = Make(kKivFilmFile);
+    const auto decoder = Make(zel::ZelFilmFile);
     const std::string path = WriteFilm({});
     EXPECT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_E_FAIL);
-    EXPECT_EQ(decoder->Process(kKivFilmFile, path.data(), path.size(), MakeSample(128, 64).Get()), ZEL_E_FAIL);
+    EXPECT_EQ(decoder->Process(zel::ZelFilmFile, path.data(), path.size(), MakeSample(128, 64).Get()),
+              ZEL_E_FAIL);
     EXPECT_FALSE(KivAdopt(decoder->GetSample(pool.Get())));
 }
 
 // A read that fails shows the picture before it for longer.
 TEST_F(MediaLibraryTest, KeepsThePictureWhenAReadFails) {
     const std::string path = WriteFilm({});
-    const auto decoder = Make(kKivFilmFile);
+    const auto decoder = Make(zel::ZelFilmFile);
     ASSERT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_S_OK);
     const auto first = KivAdopt(decoder->GetSample(pool.Get()));
     KivTesting::AdvanceTime(40'000);

@@ -19,7 +19,7 @@ protected:
     SystemFilmTest() {
         KivTesting::SetTime(1'000'000);
         EXPECT_EQ(KivMFInit(), ZEL_S_OK);
-        EXPECT_EQ(CreateImageDecoder(decoder.Out(), kKivFilmFile, false), ZEL_S_OK);
+        EXPECT_EQ(CreateImageDecoder(decoder.Out(), zel::ZelFilmFile, false), ZEL_S_OK);
     }
     ~SystemFilmTest() override {
         decoder.Reset();

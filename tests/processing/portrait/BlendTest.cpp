@@ -178,9 +178,9 @@ TEST_F(BlendTest, PersonBeforeMovingPictures) {
         uint32_t type;
         Film film;
     } cases[] = {
-        {kKivAnimationFile,
+        {zel::ZelAnimationFile,
          {.encoder = "apng", .width = 640, .height = 360, .count = 12, .first = 0x50, .container = "apng"}},
-        {kKivFilmFile, {.encoder = "libx264", .width = 640, .height = 360, .count = 12, .first = 0xA3}},
+        {zel::ZelFilmFile, {.encoder = "libx264", .width = 640, .height = 360, .count = 12, .first = 0xA3}},
     };
     for (const auto& one : cases) {
         ASSERT_EQ(LoadFile(one.type, one.film), ZEL_S_OK);
@@ -207,8 +207,8 @@ TEST_F(BlendTest, PicturesOfPhonesStandUpright) {
         const std::vector<uint8_t> bytes = ReadFile(path);
         for (const bool still : {false, true}) {
             SCOPED_TRACE(std::to_string(angle) + (still ? " still" : " film"));
-            ASSERT_EQ(still ? Load(kKivEncodedPicture, bytes.data(), bytes.size())
-                            : Load(kKivFilmFile, path.data(), path.size()),
+            ASSERT_EQ(still ? Load(zel::ZelEncodedPicture, bytes.data(), bytes.size())
+                            : Load(zel::ZelFilmFile, path.data(), path.size()),
                       ZEL_S_OK);
             ASSERT_EQ(background.Fit({360, 640}), ZEL_S_OK);
             const KivPictureView& view = background.GetView();
@@ -285,7 +285,7 @@ TEST_F(BlendTest, WaitsForTheFirstPictureOfAFilm) {
     const Film film{.encoder = "libx264", .width = 640, .height = 360, .count = 3, .first = 0x31};
     const Frame frame = kFrames[0];
     KivTesting::FailNext("IVideoProcess::Process", 1);
-    ASSERT_EQ(LoadFile(kKivFilmFile, film), ZEL_S_OK);
+    ASSERT_EQ(LoadFile(zel::ZelFilmFile, film), ZEL_S_OK);
     ASSERT_EQ(background.Fit(frame.size), ZEL_S_OK);
     EXPECT_TRUE(Shows(frame, Number(0x31), {1, 1}, 5));
 }

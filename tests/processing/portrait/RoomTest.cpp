@@ -173,12 +173,12 @@ TEST_F(RoomTest, IsHiddenWhileBackgroundsLoad) {
         KivResult result;
     } files[] = {
         {zel::ZelI420, kWall, ZEL_S_OK},
-        {kKivEncodedPicture, ReadFile(WriteFilm({.encoder = "png", .count = 1, .container = "image2pipe"})),
+        {zel::ZelEncodedPicture, ReadFile(WriteFilm({.encoder = "png", .count = 1, .container = "image2pipe"})),
          ZEL_S_OK},
-        {kKivAnimationFile, GetPath(WriteFilm({.encoder = "gif", .container = "gif"})), ZEL_S_OK},
-        {kKivFilmFile, GetPath(WriteFilm({})), ZEL_S_OK},
-        {kKivFilmFile, GetPath(WriteFile("damaged.mp4", film)), ZEL_E_FAIL},
-        {kKivEncodedPicture, {1, 2, 3}, ZEL_E_FAIL},
+        {zel::ZelAnimationFile, GetPath(WriteFilm({.encoder = "gif", .container = "gif"})), ZEL_S_OK},
+        {zel::ZelFilmFile, GetPath(WriteFilm({})), ZEL_S_OK},
+        {zel::ZelFilmFile, GetPath(WriteFile("damaged.mp4", film)), ZEL_E_FAIL},
+        {zel::ZelEncodedPicture, {1, 2, 3}, ZEL_E_FAIL},
     };
     // Each as the first one, and behind another.
     for (size_t i = 0; i < std::size(files); ++i) {

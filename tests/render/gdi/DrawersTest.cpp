@@ -117,6 +117,7 @@ TEST_P(Drawers, RefuseWhatTheyCantDraw) {
         description.biBitCount = 32;
         EXPECT_EQ(drawer->Draw(frame.data.data(), &description, dc, &source, &target), KIV_DRAW_TYPE_REFUSED);
     }
+    EXPECT_EQ(drawer->WantsAlpha(), kind.has_alpha && !kind.into_host_dc);
     EXPECT_TRUE(drawer->IsFourCCSupported(0));
     EXPECT_FALSE(drawer->IsFourCCSupported(KivFourCC("NV12")));
     ReleaseDC(m_window, dc);

@@ -5,16 +5,10 @@
 #include "CKivHWDecoder.h"
 #include "CKivHostDecoder.h"
 #include "KivLog.h"
+#include "KivOptionValue.h"
 
 namespace torva {
 namespace {
-
-enum Option : uint32_t {
-    kFrameNum = 3,
-    kErrorConcealment = 4,
-    kContentSei = 6,  // one byte
-    kViewInfo = 11,
-};
 
 constexpr uint32_t ToEven(uint32_t size) {
     return (size + 1) & ~1u;
@@ -96,17 +90,17 @@ KivResult CKivHWDecodeAdapter::SetOption(uint32_t option, const void* value) {
     Guard guard(m_Lock);
     if (!m_pDecoder) return ZEL_E_POINTER;
     if (!value) return ZEL_E_INVALIDARG;
-    if (option == kViewInfo) {
-        m_ViewInfo = *static_cast<const KivViewInfo*>(value);
+    if (option == DECODER_CONFIG_VIEW_INFO) {
+        m_ViewInfo = As<KivViewInfo>(value);
         m_bViewInfoPending = true;
         return ZEL_S_OK;
     }
-    KivLog(2, "CKivHWDecodeAdapter::SetOption,id=", option, ",option=",
-           option == kContentSei ? *static_cast<const uint8_t*>(value) : *static_cast<const uint32_t*>(value));
+    KivLog(2, "CKivHWDecodeAdapter::SetOption,id=", option,
+           ",option=", option == DECODER_CONFIG_CONTENT_SEI ? As<uint8_t>(value) : As<uint32_t>(value));
     switch (option) {
-        case kFrameNum:
+        case DECODER_CONFIG_FRAME_NUM:
             return static_cast<KivResult>(m_pDecoder->SetParam(DECODER_OPTION_FRAME_NUM, value));
-        case kErrorConcealment:
+        case DECODER_CONFIG_ERROR_CON_IDC:
             return static_cast<KivResult>(m_pDecoder->SetParam(DECODER_OPTION_ERROR_CON_IDC, value));
         default:
             return ZEL_S_OK;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "KivEncoderOption.h"
+#include "KivOptionValue.h"
 #include "KivSpeaker.h"
 
 namespace torva {
@@ -93,13 +94,12 @@ KivResult CKivHWEncoder::EncodeKeyFrame(uint32_t, int32_t) {
 
 KivResult CKivHWEncoder::SetOption(uint32_t option, const void* value) {
     if (option == ENCODER_CONFIG_VIDEO_STRATEGY && m_traits.has_strategies)
-        return value ? SetStrategy(*static_cast<const KivVideoStrategy*>(value)) : ZEL_E_INVALIDARG;
+        return value ? SetStrategy(As<KivVideoStrategy>(value)) : ZEL_E_INVALIDARG;
     if (option != ENCODER_CONFIG_SOURCE_INFO && option != ENCDOER_CONFIG_TEMPORAL_LAYER_NUM)
         return m_metadata.SetOption(option, value);
     if (!value) return ZEL_E_INVALIDARG;
-    if (option == ENCDOER_CONFIG_TEMPORAL_LAYER_NUM)
-        return SetTemporalLayers(*static_cast<const uint32_t*>(value));
-    const int32_t old_type = std::exchange(m_source, *static_cast<const KivSourceInfo*>(value)).nType;
+    if (option == ENCDOER_CONFIG_TEMPORAL_LAYER_NUM) return SetTemporalLayers(As<uint32_t>(value));
+    const int32_t old_type = std::exchange(m_source, As<KivSourceInfo>(value)).nType;
     if (m_source.nType != old_type) m_changed = true;
     return ZEL_S_OK;
 }
@@ -180,7 +180,7 @@ KivResult CKivHWEncoder::Update() {
                           .input_type = m_input.video_type,
                           .input = input,
                           .finer = std::ranges::any_of(m_VideoStrategies, [](const KivVideoStrategy& pair) {
-                              return pair.id == 4 && pair.value == 9;
+                              return pair.id == KIV_STRATEGY_SHARE_QUALITY && pair.value == KIV_SHARE_HIGH_FIDELITY;
                           })};
     const KivResult result = Run(&CKivHWDriver::Update) ? m_driver->GetAnswer().result : ZEL_E_VIDEO_HW_ENCODE;
     if (result == ZEL_S_OK && m_pEncoderSink)
