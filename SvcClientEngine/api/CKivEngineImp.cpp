@@ -59,7 +59,7 @@ KivResult CKivEngineImp::CreateVideoListenChannel(uint32_t source_id, uint32_t t
     }
     *out = nullptr;
     return KivCatchNoMemory(ZEL_E_FAIL, [&] {
-        KivPtr<IKivVideoSampleAllocator> pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+        KivPtr<IKivVideoSampleAllocator> pool = KivChooseSamplePool(allocator);
         if (!pool) return ZEL_E_FAIL;
         const KivPtr channel(new CKivVideoListenChannel(source_id, std::move(pool)));
         const KivResult result = channel->Initialize(video_type, codec_type, thread_mode);

@@ -72,7 +72,8 @@ KivResult CKivTorvaInterface::CreateVideoCapEngine(IKivVideoCapDevice* device, c
     if (!out) return ZEL_E_INVALIDARG;
     *out = nullptr;
     return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
-        const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+        const auto pool = KivChooseSamplePool(allocator);
+        if (!pool) return ZEL_E_FAIL;
         KivPtr engine(new CKivVideoCapEngineWrapper);
         const KivResult result = engine->CreateVideoCaptureEngine(device, format, pool.Get());
         if (result != ZEL_S_OK) return result;

@@ -49,14 +49,14 @@ KivResult TorvaKivCreateVideoProcessing(uint32_t video_type, IKivVideoSampleAllo
     static std::atomic<uint32_t> calls{0};
     const CKivExportTrace trace(calls, "torva::TorvaKivCreateVideoProcessing", 908, "videotype", video_type,
                                 "pVideoSampleAllocator", allocator, "ppProcessing", out, "bLutraHW", reserved);
-    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    const auto pool = KivChooseSamplePool(allocator);
     return KivCatchNoMemory(ZEL_E_OUTOFMEMORY,
                             [&] { return CreateVideoProcessing(video_type, pool.Get(), out); });
 }
 
 KivResult TorvaKivCreateMultiVideoProcessing(uint32_t video_type, IKivVideoSampleAllocator* allocator,
                                              IKivMultiVideoProcessing** out) {
-    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    const auto pool = KivChooseSamplePool(allocator);
     return CreateMultiVideoProcessing(video_type, pool, DecodeStillPicture, out);
 }
 
@@ -107,7 +107,8 @@ void TorvaKivDestroyVideoEncoder(IKivEncoder* encoder) {
 
 IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t codec_type, int32_t try_hardware,
                                         IKivVideoDecoderSink* sink, IKivVideoSampleAllocator* allocator) {
-    const auto pool = allocator ? KivPtr(allocator) : KivGetSystemSamplePool();
+    const auto pool = KivChooseSamplePool(allocator);
+    if (!pool) return nullptr;
     return KivCatchNoMemory<IKivDecoder*>(nullptr, [&] {
         return KivVideoDecoderFactory::GetInstance()->CreateVideoDecoder(video_type, codec_type, try_hardware,
                                                                          sink, pool.Get(), 0);

@@ -128,6 +128,15 @@ KivPtr<IKivVideoSampleAllocator> torva::KivGetSystemSamplePool() {
     return pool;
 }
 
+KivPtr<IKivVideoSampleAllocator> torva::KivChooseSamplePool(IKivVideoSampleAllocator* of_host) {
+    if (!of_host) return KivGetSystemSamplePool();
+    KivGpuDevice* adapter = nullptr;
+    if (of_host->GetDevice(&adapter) != ZEL_S_OK) return KivPtr(of_host);
+    KivLog(0, "KivChooseSamplePool, pictures in graphics memory can't be written, pool=",
+           static_cast<const void*>(of_host));
+    return nullptr;
+}
+
 KivResult TorvaKivInit(uint32_t flags) {
     KivLog(2, "TorvaKivInit(). begin");
     Startup& startup = GetStartup();

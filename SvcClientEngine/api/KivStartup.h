@@ -8,4 +8,8 @@ namespace torva {
 // his own. Null: there is no memory for one.
 KivPtr<IKivVideoSampleAllocator> KivGetSystemSamplePool();
 
+// For the engine's own pictures: the host's pool, or without one the system's. Null also for one on a graphics
+// adapter, whose pictures the engine couldn't write.
+KivPtr<IKivVideoSampleAllocator> KivChooseSamplePool(IKivVideoSampleAllocator* of_host);
+
 }  // namespace torva

@@ -37,8 +37,11 @@ public:
     virtual KivResult SetEngineContext(void* context) = 0;
 
     // A number that is in use gives its channel with another reference, as it is. Thread mode 0 decodes on the
-    // thread that brings the units, 1 on one that channels share. Pictures are of `video_type`, a
-    // zel::ZelVideoType, and come from the allocator; null: the engine's own. `codec_type` is a KivCodecType.
+    // thread that brings the units, 1 on one that channels share. Pictures come from the allocator; null: the
+    // engine's own. `codec_type` is a KivCodecType.
+    //
+    // They are of `video_type`, a zel::ZelVideoType. Start refuses NV21, grey and compressed ones; ARGB32 and
+    // ABGR32 come as RGBA32 and BGRA32. A decoder on a graphics adapter gives I420 whatever is asked for.
     virtual KivResult CreateVideoListenChannel(uint32_t source_id, uint32_t thread_mode, uint32_t video_type,
                                                uint32_t codec_type, uint32_t reserved,
                                                IKivVideoSampleAllocator* allocator,

@@ -13,7 +13,7 @@ struct KivVideoFormatEx;
 // here, and _BRB to _TOUCHUP. A value's size is in brackets.
 enum KivPortraitOption : uint32_t {
     KIV_PORTRAIT_OPTION_AUX_FLAG = 11,  // (1) set by the pipeline, as is KIV_PROCESSING_OPTION_FACE_DETECT
-    KIV_PORTRAIT_OPTION_EFFECTS = 15,   // (36) KivVideoEffectOption
+    KIV_PORTRAIT_OPTION_EFFECTS = 15,   // (36) KivVideoEffectOption, with bEnableIPC 1 and a modeType
     KIV_PORTRAIT_OPTION_TAG = 27,  // (4) one less than the tag that finished pictures have with their regions
 };
 
@@ -31,9 +31,11 @@ public:
     virtual KivResult Init(uint8_t unused) = 0;
     virtual KivResult SetFenwaFilterSink(IKivFenwaFilterSink* sink) = 0;
     // What stands behind the person: a picture, an encoded one, or the UTF-8 path of an animation or a film,
-    // for which `extra` is a KivDecoderStrategy. A size that is missing is written into the format. With a format
-    // of I420 and no data the camera's own picture is blurred. The person is seen once
-    // KIV_PORTRAIT_OPTION_EFFECTS names a model: until then there is nothing but the background.
+    // for which `extra` is a KivDecoderStrategy. A size that is missing is written into the format. Without
+    // data, and until a first background was accepted, the room is blurred. KIV_PROCESSING_OPTION_VBG with 0
+    // shows it again.
+    //
+    // Nobody is seen before it until KIV_PORTRAIT_OPTION_EFFECTS has named a model that finds the person.
     virtual KivResult SetBgImg(KivVideoFormatEx* format, const void* data, uint32_t size, uint32_t extra) = 0;
     virtual KivResult SetBlurSigma(float image_sigma, float edge_sigma) = 0;
     virtual KivResult Reserved7() = 0;

@@ -86,7 +86,7 @@ public:
                                        uint32_t flags) = 0;
     virtual KivResult SetRTPChannel(IKivRtpChannel* channel) = 0;  // null: none
     virtual void RequestRenderIndication(bool request) = 0;  // OnRenderIndication while pictures are shown
-    // Reads the texts in a picture, which may take a second. OnOcrResult comes within the call, with the same
+    // Reads the texts in a picture: a page takes 2 to 17 s. OnOcrResult comes within the call, with the same
     // `request`. Not from two threads at once.
     virtual KivResult RunOcr(IKivVideoSample* sample, uint32_t request) = 0;
     virtual KivResult InitZelConfig(uint32_t call_id, uint32_t session_type, uint32_t direction) = 0;

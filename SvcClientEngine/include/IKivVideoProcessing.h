@@ -62,9 +62,10 @@ enum KivProcessingOption : int32_t {
 };
 
 enum KivProcessingParamId : uint32_t {
+    // The first three are heard while KIV_PROCESSING_OPTION_BRIGHTEN or _RETOUCH is on, and forgotten with it.
     KIV_VIDEO_PROCESSING_BRIGHTEN_AUTOMATIC = 0,
-    KIV_VIDEO_PROCESSING_BRIGHTEN_LEVEL = 1,                   // 0 to 9, while KIV_PROCESSING_OPTION_BRIGHTEN is on
-    KIV_VIDEO_PROCESSING_RETOUCH_LEVEL = 2,                    // 0 to 9, while KIV_PROCESSING_OPTION_RETOUCH is on
+    KIV_VIDEO_PROCESSING_BRIGHTEN_LEVEL = 1,                   // 0 to 9
+    KIV_VIDEO_PROCESSING_RETOUCH_LEVEL = 2,                    // 0 to 9
     KIV_VIDEO_PROCESSING_PORTRAIT_AUX_FLAG = 3,                // 1: on
     KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_BRIGHTNESS = 4,  // 50 is neutral; in boosting mode 2 only, as are
     KIV_VIDEO_PROCESSING_VIDEOBOOSTING_MANUAL_CONTRAST = 5,    // the next two

@@ -33,7 +33,11 @@ struct KivAdapterLuid {
     uint32_t low;
     int32_t high;
 };
-// The same for pictures in an adapter's memory: one pool for each adapter. ZEL_E_PLATFORM: it can't hold any.
+// The same for pictures in an adapter's memory, ZelBGRA32Flip and ZelNV12 of even size: one pool for each
+// adapter. ZEL_E_PLATFORM: it can't hold any.
+//
+// Map a picture (MapToRead) before it is delivered, and leave it so: its last Release ends that. Others are
+// refused. So is such a pool where the engine wants one for pictures of its own.
 KivResult CreateVideoSampleGpuAllocator2(KivAdapterLuid adapter, IKivVideoSampleAllocator** out,
                                          uint32_t reduce_interval, uint32_t max_idle);
 KivResult CreateVideoSampleGpuAllocator(KivAdapterLuid adapter, IKivVideoSampleAllocator** out);

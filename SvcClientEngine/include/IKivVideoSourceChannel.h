@@ -63,10 +63,10 @@ public:
 // units to the host's RTP stack.
 //
 // A host may hold a lock of its own while it calls, and take it in its notify sink. Notices also come on the
-// thread that calls, so such a lock is a recursive one. What its RTP stack and the
-// consumers of the preview take while they get units and pictures must not be held over SetParams and the other
-// calls that set something. The calls marked "network" wait for no picture: an RTP stack may make them under
-// its own lock. The last reference may go under any lock: it waits for 1.2 seconds at most.
+// thread that calls, so that lock must be a recursive one. What its RTP stack and the consumers of the preview
+// take while they get units and pictures must not be held over SetParams and the other calls that set
+// something. The calls marked "network" wait for no picture: an RTP stack may make them under its own lock. The
+// last reference may go under any lock: it waits for 1.2 seconds at most.
 class IKivVideoSourceChannel : public IKivVideoDeliverer {
 public:
     static constexpr KivIid kIid{0xEA751378, 0xC778, 0x41D6, {0xA3, 0xDE, 0x81, 0xEC, 0x3D, 0x0D, 0xF3, 0xF5}};

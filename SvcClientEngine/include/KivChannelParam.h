@@ -5,8 +5,8 @@
 namespace torva {
 
 // What hosts set and ask by SetParams and GetParams of the media channels: a 32-bit value, a record, or both. A
-// flag is a value, and any but 0 means on. "Get": can only be asked for. "Encoder": kept for each encoder to come;
-// while there is none, as before StartSend, the answer is ZEL_E_FAIL all the same.
+// flag is a value, and any but 0 means on. "Get": can only be asked for. "Encoder": before StartSend the answer
+// is ZEL_E_FAIL, and the value is kept all the same.
 enum KivChannelParam : uint32_t {
     // Send and receive channels
     KIV_P2P_PARAM = 0,      // flag: a call of two

@@ -1,6 +1,7 @@
 #pragma once
 
-// All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface.
+// All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface. Why something
+// was refused is told by the log alone: TraceControl.h says where it goes and how to hear more.
 
 #include "CPnUnknown.h"
 #include "IKivEngine.h"

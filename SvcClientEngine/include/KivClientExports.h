@@ -34,8 +34,8 @@ struct CKivEncoderCreateParam;
 
 extern "C" {
 
-// Start and end of the library; calls are counted. Flag bit 0: cameras may use both capture frameworks. The last
-// TorvaKivUninit waits up to 1.2 s for cameras that the host still holds or that are being closed.
+// Start and end of the library; calls are counted. Flag bit 0: cameras may use both capture frameworks. The
+// last TorvaKivUninit waits up to 1.2 s for cameras that are still held or being closed.
 KivResult TorvaKivInit(uint32_t flags);
 KivResult TorvaKivUninit();
 

@@ -11,8 +11,8 @@ constexpr uint32_t kMaxCapabilityVids = 8;
 // What one receiver, or several alike, can take of a stream. Hosts hold the same record. Sizes are in
 // macroblocks of 16 x 16 pixels for H.264 and in pixels for AV1.
 //
-// A camera refuses an entry without H.264 limits, also for a receiver who takes AV1. It counts as one who does
-// when maxPicSize is set and uMaxFS is above 60.
+// Cameras refuse an entry without H.264 limits, also of who takes AV1. Whoever takes it has a uMaxFS above 60,
+// or is sent H.264.
 struct KivVideoEncCapability {
     uint32_t uProfileLevelID;  // profile << 16 | constraint flags << 8 | level; 0: no H.264 limits
     uint32_t uMaxMBPS;         // macroblocks per second; 0: the level's

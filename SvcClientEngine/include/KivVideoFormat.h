@@ -50,7 +50,7 @@ struct KivVideoFormat {
     uint32_t width = 0;
     uint32_t height = 0;
     float frame_rate = 0;
-    uint32_t timestamp = 0;  // milliseconds
+    uint32_t timestamp = 0;  // milliseconds, growing: those that come too close are left out
     uint32_t rotation = 0;   // degrees clockwise: 0, 90, 180 or 270
     uint32_t extra = 0;      // carried along unchanged
 };

@@ -36,7 +36,8 @@ KivResult CKivVideoProcessing::DeliverRawImage(const VideoRawDataPack* pack) {
 }
 
 KivResult CKivVideoProcessing::DeliverImage(IKivVideoSample* sample) {
-    if (!sample) return ZEL_E_INVALIDARG;
+    // One in graphics memory has none until it is mapped.
+    if (!sample || !KivHasPlanes(KivViewSample(sample))) return ZEL_E_INVALIDARG;
     return Call(m_pipeline, [=](CFramePipeline& pipeline) {
         pipeline.Deliver(sample);
         return ZEL_S_OK;

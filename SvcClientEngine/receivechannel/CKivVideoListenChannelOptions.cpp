@@ -212,12 +212,15 @@ KivResult CKivVideoListenChannel::SetOption(uint32_t option, const void* value) 
                 2, "CKivVideoListenChannel::SetOption(ListenChannelOption_RequestIDR), m_bForceRequestIDR = ",
                 settings.force_key_frames.load());
             break;
-        case ListenChannelOption_OutputType:
-            settings.video_type = As<uint32_t>(value);
+        case ListenChannelOption_OutputType: {
+            const uint32_t type = As<uint32_t>(value);
+            const bool is_made = KivVideoTypeToPixelFormat(type) != kKivNoPixelFormat;
+            if (!is_made && type != kKivParseOnly) return ZEL_E_NOTIMPL;
+            settings.video_type = type;
             settings.TellDecoder();
-            KivLogThis(2, "CKivVideoListenChannel::SetOption(ListenChannelOption_OutputType), type = ",
-                       settings.video_type.load());
+            KivLogThis(2, "CKivVideoListenChannel::SetOption(ListenChannelOption_OutputType), type = ", type);
             break;
+        }
         case ListenChannelOption_ExternalDecoder:
             settings.external_decoder = As<uint8_t>(value) != 0;
             KivLogThis(

@@ -45,6 +45,13 @@ void CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t 
     KivVideoFormat format;
     delivered->GetVideoFormat(&format);
     if (m_encoder.SourceInfo().Get().nType != KIV_SOURCE_SVS) {
+        if (m_time_stamps.IsStandstillNew(time_stamp)) {
+            KivLogThis(
+                1,
+                "CKivVideoSourceChannel::InputMediaFrame, time stamps stand still or aren't milliseconds: "
+                "most pictures are left out, timestamp = ",
+                time_stamp);
+        }
         time_stamp = m_time_stamps.Correct(time_stamp, m_source.rotation_in_time_stamp ? 4 : 1);
     }
 

@@ -38,19 +38,30 @@ public:
         m_last = next;
         return next;
     }
+    // Before Correct. True once for a source whose time stands still, or is told in seconds: its pictures seem
+    // to come all at once, and most are one too many for the encoder.
+    bool IsStandstillNew(uint32_t time_stamp) {
+        if (m_still == kStandstill) return false;
+        m_still = m_source && time_stamp - *m_source < kLeastStep ? m_still + 1 : 0;
+        return m_still == kStandstill;
+    }
     void BeginSource() {  // with a clock of its own
         m_source.reset();
         m_offset = m_offset_before = 0;
+        m_still = 0;
     }
     void Clear() { *this = {}; }
 
 private:
-    static constexpr int32_t kJump = 1000;  // ms
+    static constexpr int32_t kJump = 1000;       // ms
+    static constexpr uint32_t kLeastStep = 4;    // ms; below it the two low bits may tell something else
+    static constexpr uint32_t kStandstill = 20;  // pictures
 
     std::optional<uint32_t> m_last;
     std::optional<uint32_t> m_source;  // the source's own time for it; none: that was another one's
     uint32_t m_offset = 0;             // ms, a multiple of the step
     uint32_t m_offset_before = 0;      // until the source last began anew
+    uint32_t m_still = 0;              // pictures in a row whose time hardly moved; kStandstill: that was told
 };
 
 }  // namespace torva

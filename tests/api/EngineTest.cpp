@@ -174,6 +174,29 @@ TEST_F(EngineTest, PicturesAreProcessedOnTheirWay) {
     uint32_t time = 1000;
     EXPECT_TRUE(ShowPictures(*pipeline, *pool, *window, 3, time));
     EXPECT_EQ(window->width, 240u);
+
+    KivPtr<IKivVideoSampleAllocator> adapter;
+    ASSERT_EQ(CreateVideoSampleGpuAllocator({}, adapter.Out()), ZEL_S_OK);
+    for (IKivVideoDeliverer* consumer :
+         std::initializer_list<IKivVideoDeliverer*>{pipeline.Get(), sender.Get()}) {
+        const int before = window->Count();
+        for (int i = 0; i < 300 && window->Count() < before + 3; ++i) {
+            const KivVideoFormat format{zel::ZelNV12, 320, 180, 30, time += 33, 0, 0};
+            KivPtr<IKivVideoSample> picture;
+            ASSERT_EQ(adapter->GetSample(&format, picture.Out(), false), ZEL_S_OK);
+            ASSERT_EQ(consumer->DeliverImage(picture.Get()), ZEL_E_INVALIDARG) << "it isn't mapped";
+            ASSERT_EQ(picture->MapToRead(), ZEL_S_OK);
+            ASSERT_EQ(consumer->DeliverImage(picture.Get()), ZEL_S_OK);
+            picture.Reset();  // whoever has it last ends the mapping
+            window->WaitForMoreThan(window->Count(), 33);
+        }
+        EXPECT_GE(window->Count(), before + 3);
+    }
+    KivPtr<IKivVideoListenChannel> refused;
+    EXPECT_EQ(engine->CreateVideoListenChannel(2, kOwnThread, zel::ZelNV12, KIV_CODEC_H264, 0, adapter.Get(),
+                                               refused.Out()),
+              ZEL_E_FAIL)
+        << "the engine can't write there";
 }
 
 // From before the library's start until after its end, with the pool that the engine takes for itself.

@@ -191,6 +191,8 @@ TEST(Exports, WhatHasAFunctionToEndItIsMadeAndEnded) {
     EXPECT_EQ(CreateVideoSampleGpuAllocator({}, pool.Out()), ZEL_S_OK);
     EXPECT_EQ(CreateVideoSampleGpuAllocator2({}, same_pool.Out(), 0, 0), ZEL_S_OK);
     EXPECT_EQ(pool, same_pool);
+    EXPECT_EQ(TorvaKivCreateVideoDecoder(zel::ZelNV12, KIV_CODEC_H264, 0, &sink, pool.Get()), nullptr)
+        << "the engine couldn't write into the adapter's memory";
     KivPtr<IKivVideoColorspaceConverter> converter;
     EXPECT_EQ(TorvaKivCreateColorspaceConverter(converter.Out()), ZEL_S_OK);
     KivPtr<IKivVideoProcessing> processing;

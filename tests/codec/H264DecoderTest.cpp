@@ -3,6 +3,7 @@
 #include "ActingSink.h"
 #include "CKivH264SvcParser.h"
 #include "CodecSession.h"
+#include "ColorPicture.h"
 #include "H264DecoderTarget.h"
 #include "H264Units.h"
 #include "LoadedLibrary.h"
@@ -20,31 +21,7 @@ protected:
     }
 };
 
-// The luma or green of one point, which every type shows.
-int ReadPoint(IKivVideoSample* sample, uint32_t x, uint32_t y) {
-    KivVideoFormat format{};
-    sample->GetVideoFormat(&format);
-    uint8_t* data = nullptr;
-    uint32_t pitch = 0;
-    sample->GetDataPointer(&data);
-    sample->GetPitch(&pitch);
-    switch (format.video_type) {
-        case zel::ZelYUY2:
-            return data[y * pitch + x * 2];
-        case zel::ZelRGB24:
-        case zel::ZelBGR24:
-            return data[y * pitch + x * 3 + 1];
-        case zel::ZelRGB24Flip:
-        case zel::ZelBGR24Flip:
-            return data[(format.height - 1 - y) * pitch + x * 3 + 1];
-        default:
-            sample->GetPlaneStride(&pitch, 0);
-            return data[y * pitch + x];
-    }
-}
-
 TEST_F(H264Decoder, GivesPicturesInTheWantedType) {
-    // Grey, so that green is what luma stands for.
     Picture grey = MakePicture(320, 180, 0);
     std::fill(grey.data.begin() + 320 * 180, grey.data.end(), 128);
     const auto encoder = MakeEncoder(MakeRecord({{320, 180, 900000}}), m_owner);
@@ -54,24 +31,25 @@ TEST_F(H264Decoder, GivesPicturesInTheWantedType) {
 
     DecoderOwner shown;
     const auto decoder = MakeDecoder(shown);
-    const auto is_rgb = [](uint32_t type) { return type >= zel::ZelRGB24 && type <= zel::ZelBGR24Flip; };
+    constexpr uint32_t kAlphaFirst = 0x66000;  // these four come as those with alpha last
     uint32_t seen = 0;
     for (uint32_t type = 1; type <= 20; ++type) {
         EXPECT_EQ(decoder->SetOption(DECODER_CONFIG_VIDEO_TYPE, &type), ZEL_S_OK);
         shown.on_picture = [&](IKivVideoSample* sample) {
             KivVideoFormat format{};
             sample->GetVideoFormat(&format);
-            EXPECT_EQ(format.video_type, type);
+            EXPECT_EQ(format.video_type, kAlphaFirst >> type & 1 ? type - 2 : type);
             EXPECT_EQ(format.timestamp, unit.time_stamp);
             KivSampleExtInfo info{};
             sample->GetExtInfo(&info);
             EXPECT_EQ(info.key_picture, 1);
-            EXPECT_NEAR(ReadPoint(sample, 50, 100), is_rgb(type) ? (luma - 16) * 255 / 219 : luma, 2) << type;
+            const int light = (luma - 16) * 255 / 219;
+            EXPECT_TRUE(PictureAccess(sample).Get(50, 100).IsNear({light, light, light})) << type;
             seen |= 1u << type;
         };
         EXPECT_EQ(Decode(*decoder, unit), ZEL_S_OK);
     }
-    EXPECT_EQ(seen, 0b111'1010'1110u);  // the others are no output types
+    EXPECT_EQ(seen, 0b1'0111'1111'1111'1110'1110u) << "all but NV21 and compressed ones";
 }
 
 TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {

@@ -54,6 +54,8 @@ TEST_F(ColorConverter, ConvertsPlanesOrRefusesThem) {
         {10, {to_bgr24, kNo}},
         {11, {{1, 20}, kNo}},
         {12, {{1, 3, 20}, kNo}},
+        {15, {{1, 20}, kNo}},
+        {16, {{1, 20}, kNo}},
         {20, {{1, 7, 8, 11, 12, 13, 14, 16}, ZEL_E_FAIL}}};
     const auto is_rgb = [](uint32_t type) { return type >= 7 && type <= 20; };
 

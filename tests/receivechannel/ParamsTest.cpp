@@ -150,6 +150,9 @@ TEST_F(ParamsTest, OptionsComeThroughAPointer) {
             EXPECT_EQ(m_channel->SetOption(option, &on), ZEL_S_OK) << option;
         }
     }
+    for (const uint32_t type : {zel::ZelVideoTypeNone, zel::ZelNV21, zel::ZelMJPG, zel::ZelGray8}) {
+        EXPECT_EQ(m_channel->SetOption(ListenChannelOption_OutputType, &type), ZEL_E_NOTIMPL) << type;
+    }
     uint8_t regions = 0;
     m_channel->GetOption(ListenChannelOption_EnableFaceDetect, &regions);
     EXPECT_EQ(regions, 1);

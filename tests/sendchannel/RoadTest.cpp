@@ -125,6 +125,38 @@ TEST_F(RoadTest, PicturesAreDroppedOrShownInOrder) {
     }
 }
 
+// Its host finds out why most of its pictures are missing.
+TEST_F(RoadTest, ASourceWhoseTimeStandsStillIsToldOnce) {
+    const struct {
+        const char* clock;
+        uint32_t (*read)(uint32_t passed);
+        int lines;
+    } cases[] = {
+        {"in milliseconds", [](uint32_t passed) { return passed; }, 0},
+        {"constant", [](uint32_t) { return 7u; }, 1},
+        {"in seconds", [](uint32_t passed) { return passed / 1000; }, 1},
+        {"in whole seconds", [](uint32_t passed) { return passed / 1000 * 1000; }, 1},
+        {"counts pictures", [](uint32_t passed) { return passed / kPeriod; }, 1},
+    };
+    const Picture scene = MakePicture(320, 180, 0);
+    for (const auto& source : cases) {
+        SCOPED_TRACE(source.clock);
+        SendCall call;
+        ASSERT_EQ(SetViewers(*call.channel, {{1, 320, 180, 500000}}), ZEL_S_OK);
+        ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+        KivTesting::KeepLog(1);
+        for (int i = 0; i < 75; ++i) {
+            call.Deliver(scene, source.read(i * kPeriod));
+            Wait(kPeriod);
+        }
+        const std::string log = KivTesting::TakeLog();
+        int lines = 0;
+        for (size_t at = 0; (at = log.find("time stamps stand still", at)) != log.npos; ++at) ++lines;
+        EXPECT_EQ(lines, source.lines);
+        EXPECT_EQ(call.rtp.received[1].size() > 50, source.lines == 0);
+    }
+}
+
 // Tells every place of a picture, whatever its size.
 void DrawScene(PictureAccess picture) {
     const uint32_t width = picture.width & ~1u, height = picture.height & ~1u;

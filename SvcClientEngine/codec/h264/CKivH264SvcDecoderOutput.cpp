@@ -12,23 +12,6 @@ namespace {
 
 constexpr uint32_t kFollowSmoothly = 0x10001;  // a mode of reframing
 
-// The wanted types that pictures are converted to.
-bool IsOutputType(uint32_t video_type) {
-    switch (video_type) {
-        case zel::ZelI420:
-        case zel::ZelYV12:
-        case zel::ZelNV12:
-        case zel::ZelYUY2:
-        case zel::ZelRGB24:
-        case zel::ZelBGR24:
-        case zel::ZelRGB24Flip:
-        case zel::ZelBGR24Flip:
-            return true;
-        default:
-            return false;
-    }
-}
-
 // The size is that of either library's record.
 template <class Record>
 KivPictureView ViewI420(uint8_t* const planes[3], int32_t luma_stride, int32_t chroma_stride,
@@ -51,7 +34,7 @@ KivResult CKivH264SvcDecoder::OutputPicture(uint32_t time_stamp, bool with_error
     DumpTimes(time_stamp);
 
     const uint32_t video_type = KivPixelFormatToVideoType(m_iColorSpace);
-    if (!IsOutputType(video_type)) {
+    if (video_type == zel::ZelVideoTypeNone) {
         KivLogEvery(30, 0, "CKivH264SvcDecoder::DecodeFrame , unknown colorspace type! m_iColorSpace = ",
                     m_iColorSpace);
         return ZEL_E_FAIL;

@@ -24,7 +24,7 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     if (!m_bHasStreams) return ZEL_S_OK;
     if (!sample) return ZEL_E_INVALIDARG;
     uint8_t* data = nullptr;
-    uint32_t length = 0;
+    uint32_t length = 1;  // pictures in graphics memory don't tell it
     KivVideoFormat format{};
     sample->GetDataPointer(&data);
     sample->GetDataLength(&length);

@@ -58,6 +58,8 @@ const CKivVideoColorspaceConverter::Target CKivVideoColorspaceConverter::kTarget
     {zel::ZelBGR24Flip, kPlanar420, kPacked422, kRGB24 | kPlanarRGB, ZEL_E_NOTIMPL},
     {zel::ZelRGBA32, kI420, 0, kPlanarRGB, ZEL_E_NOTIMPL},
     {zel::ZelBGRA32, kI420, Types({zel::ZelNV12}), kPlanarRGB, ZEL_E_NOTIMPL},
+    {zel::ZelRGBA32Flip, kI420, 0, kPlanarRGB, ZEL_E_NOTIMPL},
+    {zel::ZelBGRA32Flip, kI420, 0, kPlanarRGB, ZEL_E_NOTIMPL},
     {zel::ZelRGBPlanar, kI420, 0, kSplit, ZEL_E_FAIL},
 };
 
