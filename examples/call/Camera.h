@@ -37,13 +37,6 @@ private:
         Fill(0, 0, kWidth, kHeight, {0, static_cast<uint8_t>(m_shirt / 4 + 90), 130});
         for (uint32_t y = 0; y < kHeight; ++y) std::memcpy(Row(0, y), &m_wall[y * kWallWidth + left], kWidth);
     }
-    void DrawEllipse(int x, int y, int half_width, int half_height, const Color& color) {
-        for (int row = (y - half_height) & ~1; row < std::min<int>(y + half_height, kHeight); row += 2) {
-            const double up = std::min(std::abs(row + 1.0 - y) / half_height, 1.0);
-            const int half = static_cast<int>(half_width * std::sqrt(1 - up * up)) & ~1;
-            Fill((x & ~1) - half, row, 2 * half, 2, color);
-        }
-    }
 
     const uint8_t m_shirt;
     std::vector<uint8_t> m_wall;  // wider than the picture, which pans over it

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "IKivVideoListenChannelNotifySink.h"
 
 // What the engine tells of an incoming stream. Hosts need little of it; the request for key frames is a must.
@@ -17,4 +19,9 @@ public:
     KivResult OnChannelEvent(uint32_t, uint32_t) override { return ZEL_S_OK; }
     KivResult OnVideoOverlapShareFramePos(const int32_t*, const int32_t*) override { return ZEL_S_OK; }
     KivResult OnDetectFlickering(bool, uint32_t, uint32_t, uint32_t) override { return ZEL_S_OK; }
+
+protected:
+    // For OnRequestKeyFrame: without it the next request comes after half a second at the earliest. The channel
+    // reads it on other threads.
+    static void HearEachLoss(uint8_t* host_request) { std::atomic_ref(*host_request).store(1); }
 };

@@ -76,18 +76,20 @@ inline void AddPortraitFilter(torva::IKivVideoProcessing& pipeline, Background b
     Check(pipeline.SetOption(torva::KIV_PROCESSING_OPTION_FACE_DETECT, &on, sizeof(on)));
     KivPtr<torva::IKivPortraitFilter> filter;
     Check(TorvaKivCreatePortraitFilter(filter.Out(), false));
+    if (background != Background::kOwn) {
+        torva::KivVideoEffectOption option;
+        option.bEnableIPC = 1;
+        option.modeType = 2;
+        Check(filter->SetOption(torva::KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)));
+        torva::KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 640, .height = 360}};
+        std::vector<uint8_t> sky(640 * 360 * 3 / 2, 120);
+        for (uint32_t i = 0; i < 640 * 360; ++i) sky[i] = static_cast<uint8_t>(220 - i / 640 / 4);
+        const bool blurred = background == Background::kBlurred;
+        Check(filter->SetBgImg(&format, blurred ? nullptr : sky.data(),
+                               blurred ? 0 : static_cast<uint32_t>(sky.size()), 0));
+    }
+    // Only now, or the room would be seen while pictures are on their way.
     Check(pipeline.SetOption(torva::KIV_PROCESSING_OPTION_PORTRAIT_FILTER, filter.Get(), sizeof(void*)));
-    if (background == Background::kOwn) return;
-    torva::KivVideoEffectOption option;
-    option.bEnableIPC = 1;
-    option.modeType = 2;
-    Check(filter->SetOption(torva::KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option)));
-    torva::KivVideoFormatEx format{.format = {.video_type = zel::ZelI420, .width = 640, .height = 360}};
-    std::vector<uint8_t> sky(640 * 360 * 3 / 2, 120);
-    for (uint32_t i = 0; i < 640 * 360; ++i) sky[i] = static_cast<uint8_t>(220 - i / 640 / 4);
-    const bool blurred = background == Background::kBlurred;
-    Check(filter->SetBgImg(&format, blurred ? nullptr : sky.data(),
-                           blurred ? 0 : static_cast<uint32_t>(sky.size()), 0));
 }
 
 // Still without consumers and units.

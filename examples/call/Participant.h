@@ -119,8 +119,9 @@ public:
     void Run(uint64_t now) {
         m_viewer->SetTime(now);
         while (const auto request = m_outgoing->TakeKeyFrameRequest(now)) {
-            m_source->ForceKeyFrame(false, request->resolution_idx, request->rtp_time_stamp,
+            m_source->ForceKeyFrame(true, request->resolution_idx, request->rtp_time_stamp,
                                     torva::KIV_KEY_FRAME_PLI);
+            m_shows.Refresh();
         }
         if (const uint64_t number = now * PictureSource::kFrameRate / 1000; number != m_number) {
             m_number = number;
@@ -137,7 +138,8 @@ public:
 private:
     static constexpr uint32_t kSendId = 1, kReceiveId = 2;
 
-    KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t*) override {
+    KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t* host_request) override {
+        HearEachLoss(host_request);
         m_incoming->RequestKeyFrame(rtp_time_stamp);
         return ZEL_S_OK;
     }

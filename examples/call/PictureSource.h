@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "KivClient.h"
@@ -19,6 +21,7 @@ public:
     torva::KivVideoSourceType GetType() const { return m_type; }
     uint32_t GetTaken() const { return m_taken; }           // pictures
     virtual uint32_t GetLongestPause() const { return 0; }  // between two of them, beside a frame's time
+    virtual void Refresh() {}                               // a picture comes at once, also at rest
 
     // Asked for every number, kFrameRate times a second. Null: there is nothing new to show.
     KivPtr<torva::IKivVideoSample> Take(uint64_t number, uint32_t time_ms) {
@@ -50,6 +53,13 @@ protected:
         for (uint32_t y = top / 2; y < (top + height) / 2; ++y) {
             std::memset(Row(1, y) + left / 2, color.u, width / 2);
             std::memset(Row(2, y) + left / 2, color.v, width / 2);
+        }
+    }
+    void DrawEllipse(int x, int y, int half_width, int half_height, const Color& color) {
+        for (int row = (y - half_height) & ~1; row < std::min<int>(y + half_height, kHeight); row += 2) {
+            const double up = std::min(std::abs(row + 1.0 - y) / half_height, 1.0);
+            const int half = static_cast<int>(half_width * std::sqrt(1 - up * up)) & ~1;
+            Fill((x & ~1) - half, row, 2 * half, 2, color);
         }
     }
 

@@ -12,7 +12,7 @@ class Screen final : public PictureSource {
 public:
     explicit Screen(uint8_t owner = 0) : PictureSource(torva::KIV_SOURCE_SHARE, owner) {}
     uint32_t GetLongestPause() const override { return 1000; }
-    void Refresh() { m_shown = kNothing; }  // a picture comes at once, also at rest
+    void Refresh() override { m_shown = kNothing; }
 
 private:
     struct View {

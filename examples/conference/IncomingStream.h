@@ -38,7 +38,8 @@ public:
     }
 
 private:
-    KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t*) override {
+    KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t, uint8_t, uint8_t* host_request) override {
+        HearEachLoss(host_request);
         m_link->RequestKeyFrame(rtp_time_stamp);
         return ZEL_S_OK;
     }

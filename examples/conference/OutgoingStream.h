@@ -61,7 +61,7 @@ public:
         bool is_asked = false;
         for (const KivPtr<RtpLink>& link : m_fork->GetLinks()) {
             while (const auto request = link->TakeKeyFrameRequest(now)) {
-                m_channel->ForceKeyFrame(false, request->resolution_idx, request->rtp_time_stamp,
+                m_channel->ForceKeyFrame(true, request->resolution_idx, request->rtp_time_stamp,
                                          torva::KIV_KEY_FRAME_PLI);
                 is_asked = true;
             }

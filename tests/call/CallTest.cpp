@@ -57,6 +57,21 @@ TEST_F(CallTest, OutlivesLossAndOneSide) {
     EXPECT_EQ(seen[1].new_pictures, 30u);
 }
 
+// However soon one follows the other. Damaged AV1 pictures aren't shown, so all that is seen is good.
+TEST_F(CallTest, EachLossIsMendedAtOnce) {
+    Begin(anns_camera, true);
+    ann->SendFor(640, 360);
+    PassMs(500);
+    for (int i = 0; i < 3; ++i) {
+        to_ben->SetLine({.loss = 1});
+        PassMs(70);
+        to_ben->SetLine({});
+        PassMs(230);
+    }
+    EXPECT_GE(to_ben->GetTraffic().lost, 6u);
+    EXPECT_LT(ben->GetSeen().longest_standstill_ms, 300u);
+}
+
 // How many of a page's points aren't as black or white as they were drawn.
 double GetIllegible(uint64_t number, const VideoWindow::Picture& shown) {
     Screen screen;

@@ -43,16 +43,19 @@ public:
         uint32_t height;
         double delay_ms;
     };
-    // Lets time pass and tells what they saw in it, by the second: first Ann, then Ben.
-    std::array<Second, 2> Pass(uint32_t seconds) {
-        const std::array before{ann->GetSeen(), ben->GetSeen()};
-        const std::array sent{to_ann->GetTraffic(), to_ben->GetTraffic()};
-        for (const uint64_t end = now + seconds * 1000; now < end;) {
+    void PassMs(uint32_t milliseconds) {
+        for (const uint64_t end = now + milliseconds; now < end;) {
             now += kStep;
             ann->Run(now);
             ben->Run(now);
             KivTesting::AdvanceTime(kStep * 1000);
         }
+    }
+    // Lets time pass and tells what they saw in it, by the second: first Ann, then Ben.
+    std::array<Second, 2> Pass(uint32_t seconds) {
+        const std::array before{ann->GetSeen(), ben->GetSeen()};
+        const std::array sent{to_ann->GetTraffic(), to_ben->GetTraffic()};
+        PassMs(seconds * 1000);
         const std::array after{ann->GetSeen(), ben->GetSeen()};
         const std::array traffic{to_ann->GetTraffic(), to_ben->GetTraffic()};
         std::array<Second, 2> result{};

@@ -4,11 +4,8 @@
 #include <signal.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -16,6 +13,7 @@
 #include <vector>
 
 #include "Channels.h"
+#include "FindHosts.h"
 #include "HostScript.h"
 #include "KivMLClient.h"
 #include "KivTesting.h"
@@ -51,23 +49,6 @@ int64_t FindShortestTime(Call call) {
         shortest = std::min(shortest, MillisecondsSince(begin));
     }
     return shortest;
-}
-
-// The processes that this engine process launched and that still run.
-inline std::vector<pid_t> FindHosts(uint32_t engine_process) {
-    std::vector<pid_t> hosts;
-    const std::string argument = "PID=" + std::to_string(engine_process);
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-        const std::string name = entry.path().filename();
-        pid_t process = 0;
-        if (std::from_chars(name.data(), name.data() + name.size(), process).ec != std::errc()) continue;
-        std::ifstream file(entry.path() / "cmdline");
-        std::string line;
-        std::getline(file, line);  // throws nothing if the process ends just now
-        if (line.find(argument + '\0') != std::string::npos) hosts.push_back(process);
-    }
-    return hosts;
 }
 
 inline bool HasSharedMemory(uint32_t engine_process) {
