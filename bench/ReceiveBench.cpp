@@ -1,5 +1,7 @@
 // What receive channels cost beside as many bare libavcodec decoders that get the same pictures at the same
-// pace and time. A busy machine disturbs both: the lowest ratio says most.
+// pace and time. A busy machine disturbs both: the lowest ratio says most. What one channel alone costs beyond
+// its decoder is mostly waking up, 84 times a second for 30 pictures: its thread looks for them every 15 ms, a
+// timer for news every 50. Many channels share that.
 
 #include <benchmark/benchmark.h>
 #include <time.h>

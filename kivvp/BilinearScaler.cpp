@@ -5,7 +5,6 @@
 namespace kivvp {
 
 void BilinearScaler::Scale(const ScalePlane& from, const ScalePlane& to, const Rows& rows) {
-    m_samples.Restart(m_columns.SamplesSize());
     uint32_t y = rows.start;
     for (int32_t row = 0; row < to.height; ++row, y += rows.step) {
         const int32_t upper = std::min(static_cast<int32_t>(y >> 15), from.height - 1);
@@ -13,10 +12,8 @@ void BilinearScaler::Scale(const ScalePlane& from, const ScalePlane& to, const R
         const int32_t mixed = row < rows.mixedRows ? rows.mixedColumns : 0;
         uint8_t* out = to.Row(row);
         if (mixed) {
-            m_samples.MoveTo(upper, lower, [&](int32_t index, uint8_t* samples) {
-                m_kernels.gather(m_columns.ForKernels(), from.Row(index), samples);
-            });
-            m_mix(m_samples.Upper(), m_samples.Lower(), m_columns.Weights(), y & 0x7FFF, out, mixed);
+            m_mix(m_columns.ForKernels(), m_columns.Prepare(from.Row(upper), m_upper),
+                  m_columns.Prepare(from.Row(lower), m_lower), y & 0x7FFF, out, to.width);
         }
         for (int32_t i = mixed; i < to.width; ++i) {
             out[i] = from.Row(upper)[m_columns[i].first];

@@ -3,7 +3,6 @@
 #include <cstddef>
 
 #include "ColumnMap.h"
-#include "RowPair.h"
 
 namespace kivvp {
 
@@ -29,16 +28,16 @@ public:
         int32_t mixedRows;
     };
 
-    BilinearScaler(const ScaleKernels& kernels, ScaleKernels::MixRows mix) : m_kernels(kernels), m_mix(mix) {}
+    BilinearScaler(const ScaleKernels& kernels, ScaleKernels::MixRows mix) : m_mix(mix), m_columns(kernels) {}
 
     ColumnMap& Columns() { return m_columns; }
     void Scale(const ScalePlane& from, const ScalePlane& to, const Rows& rows);
 
 private:
-    const ScaleKernels& m_kernels;
     const ScaleKernels::MixRows m_mix;
     ColumnMap m_columns;
-    RowPair m_samples;
+    std::vector<uint8_t> m_upper;
+    std::vector<uint8_t> m_lower;
 };
 
 }  // namespace kivvp

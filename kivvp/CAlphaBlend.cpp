@@ -1,9 +1,7 @@
 #include <algorithm>
-#include <vector>
 
-#include "CpuFeatures.h"
 #include "IStrategy.h"
-#include "MixRow.h"
+#include "MixKernels.h"
 #include "PictureFormat.h"
 
 namespace kivvp {
@@ -12,22 +10,14 @@ namespace kivvp {
 // result replaces the source, else it is written into the destination's region at the given position.
 class CAlphaBlend final : public IStrategy {
 public:
-    explicit CAlphaBlend(uint32_t features) : m_mixRow(features & kCpuAVX2 ? MixRowAvx2 : MixRowPlain) {}
+    explicit CAlphaBlend(uint32_t features) : m_kernels(MixKernelsFor(features)) {}
 
     int32_t SetParam(uint8_t, void* param) override;
     int32_t Process(uint8_t, const VpPicture* source, VpPicture* destination) override;
 
 private:
-    // One row of `width` pixels each.
-    using Mix = void (CAlphaBlend::*)(const uint8_t* source, const uint8_t* destination, const uint8_t* map,
-                                      uint8_t* out, int32_t width);
-    void MixPlane(const uint8_t*, const uint8_t*, const uint8_t*, uint8_t*, int32_t width);
-    void MixChroma(const uint8_t*, const uint8_t*, const uint8_t*, uint8_t*, int32_t width);
-    void MixPlane32(const uint8_t*, const uint8_t*, const uint8_t*, uint8_t*, int32_t width);
-
-    const MixRow m_mixRow;
+    const MixKernels& m_kernels;
     AlphaBlendParam m_param{};
-    std::vector<uint32_t> m_opacity;  // a map row in the order of the samples
 };
 
 int32_t CAlphaBlend::SetParam(uint8_t, void* param) {
@@ -62,13 +52,11 @@ int32_t CAlphaBlend::Process(uint8_t, const VpPicture* source, VpPicture* destin
         static_cast<int32_t>(std::min({static_cast<uint32_t>(source->width), width - left, m_param.mapWidth}));
     const auto overlapHeight = static_cast<int32_t>(
         std::min({static_cast<uint32_t>(source->height), height - top, m_param.mapHeight}));
-    m_opacity.resize(std::max(m_opacity.size(), static_cast<size_t>(overlapWidth)));
     const int32_t size = packed ? 4 : 1;
     for (int32_t i = 0; i < planes; ++i) {
         const int32_t shift = i > 0;
-        const Mix mix = packed   ? &CAlphaBlend::MixPlane32
-                        : i == 0 ? &CAlphaBlend::MixPlane
-                                 : &CAlphaBlend::MixChroma;
+        // Each chroma sample takes the opacity of the top left pixel of its four.
+        const auto mix = packed ? m_kernels.mixPixels32 : i == 0 ? m_kernels.mix : m_kernels.mixByEvery2nd;
         const int64_t sourceStride = int64_t{source->width >> shift} * size;
         const int64_t destinationStride = int64_t{destination->width >> shift} * size;
         for (int32_t row = 0; row < overlapHeight >> shift; ++row) {
@@ -76,34 +64,10 @@ int32_t CAlphaBlend::Process(uint8_t, const VpPicture* source, VpPicture* destin
             uint8_t* to =
                 destination->plane[i] + ((top >> shift) + row) * destinationStride + (left >> shift) * size;
             const uint8_t* map = m_param.map + (int64_t{row} << shift) * m_param.mapWidth;
-            (this->*mix)(from, to, map, wholeFrame ? from : to, overlapWidth >> shift);
+            mix(from, to, map, wholeFrame ? from : to, (overlapWidth >> shift) * size);
         }
     }
     return kVpOk;
-}
-
-void CAlphaBlend::MixPlane(const uint8_t* source, const uint8_t* destination, const uint8_t* map, uint8_t* out,
-                           int32_t width) {
-    m_mixRow(source, destination, map, out, width);
-}
-
-// Each chroma sample takes the opacity of the top left pixel of its four.
-void CAlphaBlend::MixChroma(const uint8_t* source, const uint8_t* destination, const uint8_t* map, uint8_t* out,
-                            int32_t width) {
-    auto* opacity = reinterpret_cast<uint8_t*>(m_opacity.data());
-    for (int32_t i = 0; i < width; ++i) {
-        opacity[i] = map[2 * i];
-    }
-    m_mixRow(source, destination, opacity, out, width);
-}
-
-void CAlphaBlend::MixPlane32(const uint8_t* source, const uint8_t* destination, const uint8_t* map,
-                             uint8_t* out, int32_t width) {
-    uint32_t* opacity = m_opacity.data();
-    for (int32_t i = 0; i < width; ++i) {
-        opacity[i] = map[i] * 0x01010101u;
-    }
-    m_mixRow(source, destination, reinterpret_cast<const uint8_t*>(opacity), out, 4 * width);
 }
 
 std::unique_ptr<IStrategy> CreateAlphaBlendProcessor(uint32_t features) {

@@ -114,19 +114,11 @@ void PackedToPlanar(const Job& job) {
 }
 
 void RgbToNV12(const Job& job) {
-    constexpr int kPart = 1024;  // pixels whose chroma is kept until it is joined
-    uint8_t u[kPart / 2];
-    uint8_t v[kPart / 2];
     const Yuv420 to = ViewOf(job.to);
-    const PackedLayout layout = LayoutOf(job.from.format);
+    const auto convert = job.kernels.toNV12[LayoutOf(job.from.format)];
     for (int row = 0; row < job.from.height; row += 2) {
-        for (int left = 0; left < job.from.width; left += kPart) {
-            const int width = std::min(kPart, job.from.width - left);
-            const int start = left * kRgbOrders[layout].size;
-            job.kernels.toYuv[layout](PackedRow(job.from, row) + start, PackedRow(job.from, row + 1) + start,
-                                      to.y.Row(row) + left, to.y.Row(row + 1) + left, u, v, width);
-            job.kernels.join(to.u.Row(row / 2) + left, u, v, width / 2);
-        }
+        convert(PackedRow(job.from, row), PackedRow(job.from, row + 1), to.y.Row(row), to.y.Row(row + 1),
+                to.u.Row(row / 2), job.from.width);
     }
 }
 

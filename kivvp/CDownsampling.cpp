@@ -61,7 +61,7 @@ void CDownsampling::SelectKernels() {
     m_general[Full].halfPhase = !m_bZeroPhase && m_features & (kCpuSSSE3 | kCpuAVX2);
     m_general[Chroma].halfPhase = !m_bZeroPhase && m_features & (kCpuSSE41 | kCpuAVX2);
     for (General& general : m_general) {
-        general.scaler.Columns() = {};
+        general.scaler.Columns().Forget();
     }
 }
 

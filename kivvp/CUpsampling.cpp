@@ -46,7 +46,7 @@ private:
     void UpsamplePlane(const VpPicture& source, const VpPicture& destination, int32_t plane);
 
     const ScaleKernels& m_kernels;
-    ColumnMap m_columns[2];  // luma, chroma
+    ColumnMap m_columns[2]{ColumnMap(m_kernels), ColumnMap(m_kernels)};  // luma, chroma
     std::vector<uint8_t> m_samples;
     RowPair m_rows;  // finished rows
 };
@@ -87,7 +87,6 @@ void CUpsampling::UpsamplePlane(const VpPicture& source, const VpPicture& destin
             {first, std::min(first + 1, last)}, static_cast<uint16_t>(128 - fraction), fraction};
     });
 
-    m_samples.resize(std::max(m_samples.size(), columns.SamplesSize()));
     m_rows.Restart(width);
     const int64_t step = sourceHeight == 1 ? 0 : SpanStep(sourceHeight, height);
     for (int32_t row = 0; row < height; ++row) {
@@ -95,8 +94,7 @@ void CUpsampling::UpsamplePlane(const VpPicture& source, const VpPicture& destin
         const auto upper = static_cast<int32_t>(y >> 16);
         m_rows.MoveTo(upper, std::min(upper + 1, sourceHeight - 1), [&](int32_t index, uint8_t* out) {
             const uint8_t* from = source.plane[plane] + static_cast<ptrdiff_t>(index) * source.stride[plane];
-            m_kernels.gather(columns.ForKernels(), from, m_samples.data());
-            m_kernels.mixColumns(m_samples.data(), columns.Weights(), out, width);
+            m_kernels.mixColumns(columns.ForKernels(), columns.Prepare(from, m_samples), out, width);
         });
         m_kernels.blendRows(m_rows.Upper(), m_rows.Lower(), y >> 8 & 255,
                             destination.plane[plane] + static_cast<ptrdiff_t>(row) * destination.stride[plane],

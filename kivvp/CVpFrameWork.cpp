@@ -38,7 +38,7 @@ bool ArePicturesValid(uint8_t method, const VpPicture& source, const VpPicture& 
 }  // namespace
 
 CVpFrameWork::CVpFrameWork() {
-    const uint32_t features = KivCPUFeatureDetect();
+    const uint32_t features = KernelFeatures();
     for (size_t i = 0; i < m_processors.size(); ++i) {
         m_processors[i] = CreateStrategy(static_cast<uint8_t>(i + 1), features);
     }

@@ -35,6 +35,9 @@ struct ColorKernels {
     using ToYuv = void (*)(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
                            uint8_t* u, uint8_t* v, int width);
     ToYuv toYuv[kPackedLayouts];
+    using ToNV12 = void (*)(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
+                            uint8_t* uv, int width);
+    ToNV12 toNV12[kRgbLayouts];
 
     // Three planes into packed pixels and back.
     using JoinRgb = void (*)(uint8_t* packed, const uint8_t* red, const uint8_t* green, const uint8_t* blue,
@@ -55,6 +58,7 @@ struct ColorKernels {
 extern const ColorKernels kColorPlain;
 extern const ColorKernels kColorSsse3;
 extern const ColorKernels kColorAvx2;
+extern const ColorKernels kColorAvx512;
 
 const ColorKernels& ColorKernelsFor(uint32_t features);
 

@@ -65,7 +65,8 @@ void YuvToRgbPlanes(uint8_t* red, uint8_t* green, uint8_t* blue, const uint8_t* 
     }
 }
 
-template <RgbOrder order>
+// U and V samples lie `step` bytes apart.
+template <RgbOrder order, int step = 1>
 void RgbToYuv(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower, uint8_t* u,
               uint8_t* v, int width) {
     for (int i = 0; i < width; i += 2, upper += 2 * order.size, lower += 2 * order.size) {
@@ -85,9 +86,15 @@ void RgbToYuv(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8
         yUpper[i + 1] = luma(upper + order.size);
         yLower[i] = luma(lower);
         yLower[i + 1] = luma(lower + order.size);
-        u[i / 2] = static_cast<uint8_t>(((112 * blue - 74 * green - 38 * red + 512) >> 10) + 128);
-        v[i / 2] = static_cast<uint8_t>(((112 * red - 94 * green - 18 * blue + 512) >> 10) + 128);
+        u[i / 2 * step] = static_cast<uint8_t>(((112 * blue - 74 * green - 38 * red + 512) >> 10) + 128);
+        v[i / 2 * step] = static_cast<uint8_t>(((112 * red - 94 * green - 18 * blue + 512) >> 10) + 128);
     }
+}
+
+template <RgbOrder order>
+void RgbToNV12(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower, uint8_t* uv,
+               int width) {
+    RgbToYuv<order, 2>(upper, lower, yUpper, yLower, uv, uv + 1, width);
 }
 
 template <bool lumaFirst>
@@ -163,6 +170,7 @@ constexpr ColorKernels MakeKernels(std::integer_sequence<int, layouts...>) {
              YuvTo422<false>, YuvToRgb<2, StoreRgb565>},
             YuvToRgbPlanes,
             {RgbToYuv<kRgbOrders[layouts]>..., Yuv422ToYuv<true>, Yuv422ToYuv<false>, nullptr},
+            {RgbToNV12<kRgbOrders[layouts]>...},
             {JoinRgb<kRgbOrders[layouts]>...},
             {SplitRgb<kRgbOrders[layouts]>...},
             SwapRgb24,
@@ -199,7 +207,10 @@ PackedLayout LayoutOf(uint32_t format) {
 }
 
 const ColorKernels& ColorKernelsFor(uint32_t features) {
-    return features & kCpuAVX2 ? kColorAvx2 : features & kCpuSSSE3 ? kColorSsse3 : kColorPlain;
+    return features & kCpuAVX512  ? kColorAvx512
+           : features & kCpuAVX2  ? kColorAvx2
+           : features & kCpuSSSE3 ? kColorSsse3
+                                  : kColorPlain;
 }
 
 }  // namespace kivvp

@@ -8,8 +8,8 @@ namespace kivvp {
 
 // The row kernels over a vector type V. Each instruction set's file brings a V of its own, local to that file,
 // so that no copy of this code is shared between them. A lane takes 16 neighbouring pixels, and rows end with a
-// block that overlaps the one before.
-template <class V>
+// block that overlaps the one before. `kNarrow` does rows that don't fill a register.
+template <class V, const ColorKernels& kNarrow = kColorPlain>
 class ColorVector {
 public:
     static constexpr ColorKernels Kernels() { return Kernels(std::make_integer_sequence<int, kRgbLayouts>()); }
@@ -23,6 +23,7 @@ private:
         return {{YuvToRgb<kLayouts>..., YuvTo422<kYUY2>, YuvTo422<kUYVY>, YuvToRgb565},
                 YuvToRgbPlanes,
                 {RgbToYuv<kLayouts>..., Yuv422ToYuv<kYUY2>, Yuv422ToYuv<kUYVY>, nullptr},
+                {RgbToNV12<kLayouts>...},
                 {JoinRgb<kLayouts>...},
                 {SplitRgb<kLayouts>...},
                 SwapRgb24,
@@ -77,7 +78,7 @@ private:
 
     template <int kLayout>
     static void YuvToRgb(uint8_t* packed, const uint8_t* y, const uint8_t* u, const uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.fromYuv[kLayout](packed, y, u, v, width);
+        if (width < kPixels) return kNarrow.fromYuv[kLayout](packed, y, u, v, width);
         constexpr int kSize = kRgbOrders[kLayout].size;
         ForEachBlock(width, [&](int i) {
             StorePixels<kLayout>(packed + i * kSize, MixRgb<kSize == 4>(y + i, u + i / 2, v + i / 2));
@@ -115,7 +116,7 @@ private:
     }
 
     static void YuvToRgb565(uint8_t* packed, const uint8_t* y, const uint8_t* u, const uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.fromYuv[kRGB565](packed, y, u, v, width);
+        if (width < kPixels) return kNarrow.fromYuv[kRGB565](packed, y, u, v, width);
         ForEachBlock(width, [&](int i) {
             const Rgb color = MixRgb(y + i, u + i / 2, v + i / 2);
             auto store = [&](V blueRed, V green, int place) {
@@ -131,7 +132,7 @@ private:
 
     static void YuvToRgbPlanes(uint8_t* red, uint8_t* green, uint8_t* blue, const uint8_t* y, const uint8_t* u,
                                const uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.fromYuvToPlanes(red, green, blue, y, u, v, width);
+        if (width < kPixels) return kNarrow.fromYuvToPlanes(red, green, blue, y, u, v, width);
         ForEachBlock(width, [&](int i) {
             const Rgb color = MixRgb(y + i, u + i / 2, v + i / 2);
             color.red.Store(red + i);
@@ -143,7 +144,7 @@ private:
     template <int kLayout>
     static void JoinRgb(uint8_t* packed, const uint8_t* red, const uint8_t* green, const uint8_t* blue,
                         int width) {
-        if (width < kPixels) return kColorPlain.joinRgb[kLayout](packed, red, green, blue, width);
+        if (width < kPixels) return kNarrow.joinRgb[kLayout](packed, red, green, blue, width);
         constexpr int kSize = kRgbOrders[kLayout].size;
         auto load = [](const uint8_t* from) {
             return kSize == 4 ? V::DealDoubleWords(V::Load(from)) : V::Load(from);
@@ -153,23 +154,25 @@ private:
         });
     }
 
-    // 4 pixels of 4 bytes in each lane, `k` of 4 such vectors.
+    // 4 pixels of 4 bytes in each lane, `k` of 4 such vectors. What is packed from them needs
+    // CollectDoubleWords.
     template <int kSize>
     static V LoadPixels(const uint8_t* from, int k) {
         if constexpr (kSize == 4) {
-            return V::LoadLanes(from + 16 * k, 64);
+            return V::Load(from + kPixels * k);
         } else {
             static constexpr uint8_t kSpread[16] = {0, 1, 2, N, 3, 4, 5, N, 6, 7, 8, N, 9, 10, 11, N};
             static constexpr uint8_t kSpreadLast[16] = {4, 5, 6, N, 7, 8, 9, N, 10, 11, 12, N, 13, 14, 15, N};
             // The last load starts early so as to end with the pixels.
-            return k < 3 ? V::ShuffleBytes(V::LoadLanes(from + 12 * k, 48), kSpread)
-                         : V::ShuffleBytes(V::LoadLanes(from + 32, 48), kSpreadLast);
+            const uint8_t* const start = from + 12 * V::kLanes * k;
+            return k < 3 ? V::ShuffleBytes(V::LoadLanes(start, 12), kSpread)
+                         : V::ShuffleBytes(V::LoadLanes(start - 4, 12), kSpreadLast);
         }
     }
 
     template <int kLayout>
     static void SplitRgb(const uint8_t* packed, uint8_t* red, uint8_t* green, uint8_t* blue, int width) {
-        if (width < kPixels) return kColorPlain.splitRgb[kLayout](packed, red, green, blue, width);
+        if (width < kPixels) return kNarrow.splitRgb[kLayout](packed, red, green, blue, width);
         constexpr RgbOrder kOrder = kRgbOrders[kLayout];
         constexpr uint8_t R = kOrder.red, G = kOrder.green, B = kOrder.blue;
         static constexpr uint8_t kByColor[16] = {R, R + 4, R + 8, R + 12, G, G + 4, G + 8, G + 12,
@@ -182,9 +185,9 @@ private:
             const V redBlue[2] = {V::EvenDoubleWords(fours[0], fours[1]),
                                   V::EvenDoubleWords(fours[2], fours[3])};
             const V greens[2] = {V::OddDoubleWords(fours[0], fours[1]), V::OddDoubleWords(fours[2], fours[3])};
-            V::EvenDoubleWords(redBlue[0], redBlue[1]).Store(red + i);
-            V::EvenDoubleWords(greens[0], greens[1]).Store(green + i);
-            V::OddDoubleWords(redBlue[0], redBlue[1]).Store(blue + i);
+            V::CollectDoubleWords(V::EvenDoubleWords(redBlue[0], redBlue[1])).Store(red + i);
+            V::CollectDoubleWords(V::EvenDoubleWords(greens[0], greens[1])).Store(green + i);
+            V::CollectDoubleWords(V::OddDoubleWords(redBlue[0], redBlue[1])).Store(blue + i);
         });
     }
 
@@ -196,25 +199,44 @@ private:
         for (; i + kStep < width; i += kStep) {
             V::ShuffleBytes(V::LoadLanes(pixels + 3 * i, 15), kSwapped).StoreLanes(swapped + 3 * i, 15);
         }
-        kColorPlain.swapRgb24(swapped + 3 * i, pixels + 3 * i, width - i);
+        kNarrow.swapRgb24(swapped + 3 * i, pixels + 3 * i, width - i);
     }
 
     template <int kLayout>
     static void RgbToYuv(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
                          uint8_t* u, uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.toYuv[kLayout](upper, lower, yUpper, yLower, u, v, width);
+        if (width < kPixels) return kNarrow.toYuv[kLayout](upper, lower, yUpper, yLower, u, v, width);
+        ConvertRgb<kLayout>(upper, lower, yUpper, yLower, width, [=](V pairs, int i) {
+            static constexpr uint8_t kApart[16] = {0, 2, 4, 6, 8, 10, 12, 14, 1, 3, 5, 7, 9, 11, 13, 15};
+            V::ShuffleBytes(pairs, kApart).StoreHalves(u + i / 2, v + i / 2);
+        });
+    }
+
+    template <int kLayout>
+    static void RgbToNV12(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
+                          uint8_t* uv, int width) {
+        if (width < kPixels) return kNarrow.toNV12[kLayout](upper, lower, yUpper, yLower, uv, width);
+        ConvertRgb<kLayout>(upper, lower, yUpper, yLower, width, [=](V pairs, int i) { pairs.Store(uv + i); });
+    }
+
+    // `storeChroma` gets U and V in turn, and the column.
+    template <int kLayout, typename StoreChroma>
+    static void ConvertRgb(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
+                           int width, StoreChroma storeChroma) {
         constexpr RgbOrder kOrder = kRgbOrders[kLayout];
         constexpr int kSize = kOrder.size;
 
-        // Products take one signed factor: samples move down by 128, their sum up by 220 * 128.
+        // Products take one signed factor: samples move down by 128, which takes 220 * 128 from their sum.
         const V signs = V::Bytes(0x80);
         const V lumaFactors =
             V::DoubleWords(66 << 8 * kOrder.red | 129 << 8 * kOrder.green | 25 << 8 * kOrder.blue);
-        const V lumaOffset = V::Words(220 * 128 + 128 + 16 * 256);
+        const V lumaOffset = V::Bytes(220 / 2 + 16);
         auto luma = [&](V a, V b) {
-            return UpperBytes(V::AddWords(V::AddNeighbourWords(V::SumByteProducts(lumaFactors, a ^ signs),
-                                                               V::SumByteProducts(lumaFactors, b ^ signs)),
-                                          lumaOffset));
+            return V::RoundedShiftWords8(V::AddNeighbourWords(V::SumByteProducts(lumaFactors, a ^ signs),
+                                                              V::SumByteProducts(lumaFactors, b ^ signs)));
+        };
+        auto storeLuma = [&](V a, V b, uint8_t* y) {
+            V::CollectDoubleWords(V::AddBytes(V::PackSignedWords(a, b), lumaOffset)).Store(y);
         };
 
         // Sums over the four pixels of a block: blue, green, red and red again.
@@ -226,18 +248,17 @@ private:
             return V::AddWords(V::SumByteProducts(V::ShuffleBytes(above, kPairs), ones),
                                V::SumByteProducts(V::ShuffleBytes(below, kPairs), ones));
         };
-        // The factors of each chroma sample add up to 0, so that two differences are enough.
-        const V chromaOffset = V::DoubleWords(512 + 128 * 1024);
+        // The factors of each chroma sample add up to 0, so that two differences are enough. 64 times as large,
+        // they leave the sample in the upper word.
+        const V chromaOffset = V::DoubleWords(64 * (512 + 128 * 1024));
         auto chroma = [&](V redLessOthers, int blue, int green) {
-            const V factors = V::DoubleWords((-blue & 0xFFFF) | -green << 16);
-            return V::template ShiftDoubleWords<10>(
-                V::AddDoubleWords(V::SumWordProducts(redLessOthers, factors), chromaOffset));
+            const V factors = V::DoubleWords((64 * -blue & 0xFFFF) | 64 * -green << 16);
+            return V::AddDoubleWords(V::SumWordProducts(redLessOthers, factors), chromaOffset);
         };
         ForEachBlock(width, [&](int i) {
             V yAbove[2];
             V yBelow[2];
-            V uWords[2];
-            V vWords[2];
+            V pairs[2];
             for (int k = 0; k < 2; ++k) {
                 const V above[2] = {LoadPixels<kSize>(upper + i * kSize, 2 * k),
                                     LoadPixels<kSize>(upper + i * kSize, 2 * k + 1)};
@@ -248,19 +269,17 @@ private:
                 const V sums[2] = {blocks(above[0], below[0]), blocks(above[1], below[1])};
                 const V redLessOthers =
                     V::SubtractWords(V::OddDoubleWords(sums[0], sums[1]), V::EvenDoubleWords(sums[0], sums[1]));
-                uWords[k] = chroma(redLessOthers, 112, -74);
-                vWords[k] = chroma(redLessOthers, -18, -94);
+                pairs[k] = V::UpperWords(chroma(redLessOthers, 112, -74), chroma(redLessOthers, -18, -94));
             }
-            V::PackWords(yAbove[0], yAbove[1]).Store(yUpper + i);
-            V::PackWords(yBelow[0], yBelow[1]).Store(yLower + i);
-            V::PackWords(V::PackDoubleWords(uWords[0], uWords[1]), V::PackDoubleWords(vWords[0], vWords[1]))
-                .StoreHalves(u + i / 2, v + i / 2);
+            storeLuma(yAbove[0], yAbove[1], yUpper + i);
+            storeLuma(yBelow[0], yBelow[1], yLower + i);
+            storeChroma(V::CollectDoubleWords(V::PackWords(pairs[0], pairs[1])), i);
         });
     }
 
     template <PackedLayout kLayout>
     static void YuvTo422(uint8_t* packed, const uint8_t* y, const uint8_t* u, const uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.fromYuv[kLayout](packed, y, u, v, width);
+        if (width < kPixels) return kNarrow.fromYuv[kLayout](packed, y, u, v, width);
         ForEachBlock(width, [&](int i) {
             const V luma = V::Load(y + i);
             const V chroma = JoinChroma(u + i / 2, v + i / 2);
@@ -274,7 +293,7 @@ private:
     template <PackedLayout kLayout>
     static void Yuv422ToYuv(const uint8_t* upper, const uint8_t* lower, uint8_t* yUpper, uint8_t* yLower,
                             uint8_t* u, uint8_t* v, int width) {
-        if (width < kPixels) return kColorPlain.toYuv[kLayout](upper, lower, yUpper, yLower, u, v, width);
+        if (width < kPixels) return kNarrow.toYuv[kLayout](upper, lower, yUpper, yLower, u, v, width);
         auto luma = [](V words) { return kLayout == kYUY2 ? LowerBytes(words) : UpperBytes(words); };
         auto chroma = [](V words) { return kLayout == kYUY2 ? UpperBytes(words) : LowerBytes(words); };
         ForEachBlock(width, [&](int i) {
@@ -289,7 +308,7 @@ private:
     }
 
     static void Join(uint8_t* pairs, const uint8_t* first, const uint8_t* second, int count) {
-        if (count < kPixels) return kColorPlain.join(pairs, first, second, count);
+        if (count < kPixels) return kNarrow.join(pairs, first, second, count);
         ForEachBlock(count, [&](int i) {
             const V a = V::Load(first + i);
             const V b = V::Load(second + i);
@@ -299,7 +318,7 @@ private:
     }
 
     static void Split(const uint8_t* pairs, uint8_t* first, uint8_t* second, int count) {
-        if (count < kPixels) return kColorPlain.split(pairs, first, second, count);
+        if (count < kPixels) return kNarrow.split(pairs, first, second, count);
         ForEachBlock(count, [&](int i) {
             const V a = V::LoadLanes(pairs + 2 * i, 32);
             const V b = V::LoadLanes(pairs + 2 * i + 16, 32);
@@ -315,7 +334,7 @@ private:
             const V words = V::Load(pairs + 2 * i);
             (UpperBytes(words) ^ V::template ShiftWordsUp<8>(words)).Store(swapped + 2 * i);
         }
-        kColorPlain.swapPairs(swapped + 2 * i, pairs + 2 * i, count - i);
+        kNarrow.swapPairs(swapped + 2 * i, pairs + 2 * i, count - i);
     }
 };
 

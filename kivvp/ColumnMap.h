@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <vector>
 
@@ -16,48 +17,50 @@ public:
         uint16_t secondWeight;
     };
 
+    explicit ColumnMap(const ScaleKernels& kernels) : m_windowSize(kernels.windowSize) {}
+
     // `columnAt(i)` answers the Column i. Does nothing when both widths are those of last time.
     template <typename ColumnAt>
     void Build(int32_t sourceWidth, int32_t width, ColumnAt columnAt) {
-        if (sourceWidth == m_sourceWidth && width == m_builtWidth) {
+        if (sourceWidth == m_sourceWidth && width == m_width) {
             return;
         }
-        m_builtWidth = 0;  // until all is there: memory may run out
-        m_columns.clear();
-        m_weights.clear();
-        for (int32_t i = 0; i < width; ++i) {
-            const Column column = columnAt(i);
-            m_columns.push_back(column.bytes);
-            m_weights.insert(m_weights.end(), {column.firstWeight, column.secondWeight});
+        m_width = 0;  // until all is there: memory may run out
+        constexpr int32_t kBlock = ScaleBlock::kColumns;
+        m_blocks.resize((width + kBlock - 1) / kBlock);
+        m_columns.resize(m_blocks.size() * kBlock);
+        for (int32_t i = 0; i < static_cast<int32_t>(m_columns.size()); ++i) {
+            const Column column = columnAt(std::min(i, width - 1));
+            m_columns[i] = column.bytes;
+            uint16_t* const weights = m_blocks[i / kBlock].weights + 2 * (i % kBlock);
+            weights[0] = column.firstWeight;
+            weights[1] = column.secondWeight;
         }
         m_sourceWidth = sourceWidth;
         BuildBlocks();
-        m_builtWidth = width;
+        m_width = width;
     }
+    void Forget() { m_width = 0; }
 
-    int32_t Width() const { return static_cast<int32_t>(m_columns.size()); }
     const ScaleColumn& operator[](int32_t column) const { return m_columns[column]; }
-    const uint16_t* Weights() const { return m_weights.data(); }
+    ScaleColumns ForKernels() const { return {m_columns.data(), m_blocks.data(), m_windows.data()}; }
 
-    // Room that ScaleKernels::gather needs.
-    size_t SamplesSize() const { return m_columns.size() * 2 + 16; }
-
-    ScaleColumns ForKernels() const {
-        return {m_columns.data(), Width(),          m_columnsPerBlock, static_cast<int32_t>(m_bases.size()),
-                m_bases.data(),   m_shuffles.data()};
-    }
+    // A source row as the kernels take it. It lies in `room` where a block's bytes don't fit a window.
+    const uint8_t* Prepare(const uint8_t* row, std::vector<uint8_t>& room) const;
 
 private:
     void BuildBlocks();
-    bool TryBlocksOf(int32_t columnsPerBlock);
+    template <typename BytesAt>
+    bool TryBlocks(int32_t rowSize, BytesAt bytesAt);
 
+    const int32_t m_windowSize;
     int32_t m_sourceWidth = 0;
-    int32_t m_builtWidth = 0;
+    int32_t m_width = 0;
     std::vector<ScaleColumn> m_columns;
-    std::vector<uint16_t> m_weights;
-    std::vector<uint32_t> m_bases;
-    std::vector<uint8_t> m_shuffles;
-    int32_t m_columnsPerBlock = 0;
+    std::vector<ScaleBlock> m_blocks;
+    std::vector<uint32_t> m_windows;
+    bool m_gathered = false;      // the two bytes of each column are laid side by side first
+    size_t m_neighbourCount = 0;  // of the first columns, whose two bytes lie so already
 };
 
 }  // namespace kivvp

@@ -90,9 +90,25 @@ uint32_t FeaturesFrom(const CpuidAnswers& cpu) {
     return features;
 }
 
+// The later extensions count too: without them processors slow down for the widest registers.
+bool HasAvx512(const CpuidAnswers& cpu) {
+    const uint32_t ebx = cpu.structured[EBX], ecx = cpu.structured[ECX];
+    const bool foundation = HasBit(ebx, 16), words = HasBit(ebx, 30), vbmi = HasBit(ecx, 1),
+               vnni = HasBit(ecx, 11);
+    return FeaturesFrom(cpu) & kCpuAVX2 && foundation && words && vbmi && vnni &&
+           (cpu.enabledState & 0xE6) == 0xE6;
+}
+
+uint32_t KernelFeatures() {
+    static const uint32_t features = [] {
+        const CpuidAnswers cpu = AskProcessor();
+        return FeaturesFrom(cpu) | (HasAvx512(cpu) ? kCpuAVX512 : 0);
+    }();
+    return features;
+}
+
 }  // namespace kivvp
 
 uint32_t KivCPUFeatureDetect() {
-    static const uint32_t features = kivvp::FeaturesFrom(kivvp::AskProcessor());
-    return features;
+    return kivvp::KernelFeatures() & ~kCpuAVX512;
 }

@@ -18,6 +18,8 @@ constexpr uint32_t kCpuAVX2 = 0x40000;
 constexpr uint32_t kCpuCacheLine32 = 0x20000000;
 constexpr uint32_t kCpuCacheLine64 = 0x40000000;
 
+constexpr uint32_t kCpuAVX512 = 0x100000;  // for kernels alone: the feature word doesn't tell it
+
 // The feature word of this machine's processor, read once per process.
 uint32_t KivCPUFeatureDetect();
 
@@ -35,5 +37,9 @@ struct CpuidAnswers {
 };
 
 uint32_t FeaturesFrom(const CpuidAnswers& cpu);
+bool HasAvx512(const CpuidAnswers& cpu);
+
+// The feature word, with what kernels want to know beyond it.
+uint32_t KernelFeatures();
 
 }  // namespace kivvp

@@ -10,37 +10,40 @@ struct ScaleColumn {
     uint32_t second;
 };
 
-// The columns of a row. For vector kernels they are there again in blocks of a few neighbours, whose bytes all
-// lie in the 16 bytes of the source row from the block's base; 16 more bytes say where in there.
+// For vector kernels the columns are there in blocks of neighbours too. Their bytes are found in windows of the
+// source row, one for each ScaleKernels::windowSize / 4 columns.
+struct alignas(64) ScaleBlock {
+    static constexpr int32_t kColumns = 32;
+
+    uint8_t places[4 * kColumns];  // of each column's two bytes in its window, each followed by 128
+    uint16_t weights[2 * kColumns];
+};
+
+// The last block goes on beyond the last column.
 struct ScaleColumns {
     const ScaleColumn* columns;
-    int32_t width;
-    int32_t columnsPerBlock;
-    int32_t blockCount;  // 0 when the source is narrower than 16 bytes
-    const uint32_t* bases;
-    const uint8_t* shuffles;
+    const ScaleBlock* blocks;
+    const uint32_t* windows;  // where each begins
 };
 
 // The row kernels of both scalers; every set of them gives the same bytes. `width` counts output bytes.
 struct ScaleKernels {
-    using MixRows = void (*)(const uint8_t* upperSamples, const uint8_t* lowerSamples, const uint16_t* weights,
+    using MixRows = void (*)(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
                              uint32_t fraction, uint8_t* out, int32_t width);
+
+    int32_t windowSize;  // 0: needs no blocks
 
     // The average of 2 x 2 samples, rounded up at each of its two steps.
     void (*halveRow)(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width);
     // The same where two components alternate; for even widths.
     void (*halvePairRow)(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width);
 
-    // Lays the two bytes of each column side by side and may write up to 16 bytes more.
-    void (*gather)(const ScaleColumns& columns, const uint8_t* row, uint8_t* samples);
-
-    // Bilinear, from gathered rows and two weights for each column: by products cut to 15 bits, and by exact
-    // ones. The lower row counts `fraction` in 32768.
+    // Bilinear: by products cut to 15 bits, and by exact ones. The lower row counts `fraction` in 32768.
     MixRows mixTruncated;
     MixRows mixExact;
 
-    // One gathered row alone, weights in 128.
-    void (*mixColumns)(const uint8_t* samples, const uint16_t* weights, uint8_t* out, int32_t width);
+    // One row alone, weights in 128.
+    void (*mixColumns)(const ScaleColumns& columns, const uint8_t* row, uint8_t* out, int32_t width);
     // Two finished rows; the lower one counts `fraction` in 256.
     void (*blendRows)(const uint8_t* upper, const uint8_t* lower, uint32_t fraction, uint8_t* out,
                       int32_t width);
@@ -49,6 +52,7 @@ struct ScaleKernels {
 extern const ScaleKernels kScalePlain;
 extern const ScaleKernels kScaleSsse3;
 extern const ScaleKernels kScaleAvx2;
+extern const ScaleKernels kScaleAvx512;
 
 const ScaleKernels& ScaleKernelsFor(uint32_t features);
 

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "CpuFeatures.h"
 #include "ScaleKernels.h"
 
@@ -21,37 +23,41 @@ void HalvePairRow(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int3
     }
 }
 
-void Gather(const ScaleColumns& columns, const uint8_t* row, uint8_t* samples) {
-    for (int32_t i = 0; i < columns.width; ++i) {
-        *samples++ = row[columns.columns[i].first];
-        *samples++ = row[columns.columns[i].second];
-    }
+std::pair<uint32_t, uint32_t> WeightsOf(const ScaleColumns& columns, int32_t i) {
+    const ScaleBlock& block = columns.blocks[i / ScaleBlock::kColumns];
+    const uint16_t* const weights = block.weights + 2 * (i % ScaleBlock::kColumns);
+    return {weights[0], weights[1]};
 }
 
-void MixTruncated(const uint8_t* upper, const uint8_t* lower, const uint16_t* weights, uint32_t fraction,
+void MixTruncated(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower, uint32_t fraction,
                   uint8_t* out, int32_t width) {
     const uint32_t rest = 32767 - fraction;
-    for (int32_t i = 0; i < 2 * width; i += 2) {
-        const uint32_t sum =
-            (weights[i] * rest >> 16) * upper[i] + (weights[i + 1] * rest >> 16) * upper[i + 1] +
-            (weights[i] * fraction >> 16) * lower[i] + (weights[i + 1] * fraction >> 16) * lower[i + 1];
-        *out++ = static_cast<uint8_t>(((sum >> 14) + 1) >> 1);
+    for (int32_t i = 0; i < width; ++i) {
+        const auto [first, second] = columns.columns[i];
+        const auto [left, right] = WeightsOf(columns, i);
+        const uint32_t sum = (left * rest >> 16) * upper[first] + (right * rest >> 16) * upper[second] +
+                             (left * fraction >> 16) * lower[first] + (right * fraction >> 16) * lower[second];
+        out[i] = static_cast<uint8_t>(((sum >> 14) + 1) >> 1);
     }
 }
 
-void MixExact(const uint8_t* upper, const uint8_t* lower, const uint16_t* weights, uint32_t fraction,
+void MixExact(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower, uint32_t fraction,
               uint8_t* out, int32_t width) {
     const uint32_t rest = 32767 - fraction;
-    for (int32_t i = 0; i < 2 * width; i += 2) {
-        const uint64_t first = upper[i] * rest + lower[i] * fraction;
-        const uint64_t second = upper[i + 1] * rest + lower[i + 1] * fraction;
-        *out++ = static_cast<uint8_t>((weights[i] * first + weights[i + 1] * second + (1u << 29)) >> 30);
+    for (int32_t i = 0; i < width; ++i) {
+        const auto [first, second] = columns.columns[i];
+        const auto [left, right] = WeightsOf(columns, i);
+        const uint64_t sum = uint64_t{left} * (upper[first] * rest + lower[first] * fraction) +
+                             uint64_t{right} * (upper[second] * rest + lower[second] * fraction);
+        out[i] = static_cast<uint8_t>((sum + (1u << 29)) >> 30);
     }
 }
 
-void MixColumns(const uint8_t* samples, const uint16_t* weights, uint8_t* out, int32_t width) {
-    for (int32_t i = 0; i < 2 * width; i += 2) {
-        *out++ = static_cast<uint8_t>((samples[i] * weights[i] + samples[i + 1] * weights[i + 1] + 64) >> 7);
+void MixColumns(const ScaleColumns& columns, const uint8_t* row, uint8_t* out, int32_t width) {
+    for (int32_t i = 0; i < width; ++i) {
+        const auto [first, second] = columns.columns[i];
+        const auto [left, right] = WeightsOf(columns, i);
+        out[i] = static_cast<uint8_t>((row[first] * left + row[second] * right + 64) >> 7);
     }
 }
 
@@ -63,11 +69,14 @@ void BlendRows(const uint8_t* upper, const uint8_t* lower, uint32_t fraction, ui
 
 }  // namespace
 
-constinit const ScaleKernels kScalePlain{HalveRow, HalvePairRow, Gather,   MixTruncated,
-                                         MixExact, MixColumns,   BlendRows};
+constinit const ScaleKernels kScalePlain{0,        HalveRow,   HalvePairRow, MixTruncated,
+                                         MixExact, MixColumns, BlendRows};
 
 const ScaleKernels& ScaleKernelsFor(uint32_t features) {
-    return features & kCpuAVX2 ? kScaleAvx2 : features & kCpuSSSE3 ? kScaleSsse3 : kScalePlain;
+    return features & kCpuAVX512  ? kScaleAvx512
+           : features & kCpuAVX2  ? kScaleAvx2
+           : features & kCpuSSSE3 ? kScaleSsse3
+                                  : kScalePlain;
 }
 
 }  // namespace kivvp

@@ -1,16 +1,19 @@
 #pragma once
 
+#include <cstring>
+
 #include "ScaleKernels.h"
 
 namespace kivvp {
 
 // The row kernels over a vector type V. Each instruction set's file brings a V of its own, local to that file,
 // so that no copy of this code is shared between them. Rows end with a block that overlaps the one before.
-template <class V>
+// `kNarrow` does rows that don't fill a register.
+template <class V, const ScaleKernels& kNarrow = kScalePlain>
 class ScaleVector {
 public:
     static constexpr ScaleKernels Kernels() {
-        return {HalveRow, HalvePairRow, Gather, MixTruncated, MixExact, MixColumns, BlendRows};
+        return {V::kWindow, HalveRow, HalvePairRow, MixTruncated, MixExact, MixColumns, BlendRows};
     }
 
 private:
@@ -25,7 +28,7 @@ private:
     }
 
     static void HalveRow(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width) {
-        if (width < kBytes) return kScalePlain.halveRow(upper, lower, out, width);
+        if (width < kBytes) return kNarrow.halveRow(upper, lower, out, width);
         auto neighbours = [](V samples) {
             return V::AverageWords(V::SumByteProducts(samples, V::Bytes(1)), V::Zero());
         };
@@ -37,7 +40,7 @@ private:
     }
 
     static void HalvePairRow(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width) {
-        if (width < kBytes) return kScalePlain.halvePairRow(upper, lower, out, width);
+        if (width < kBytes) return kNarrow.halvePairRow(upper, lower, out, width);
         auto halve = [&](int32_t at) {
             const V u = V::Load(upper + at);
             const V l = V::Load(lower + at);
@@ -48,93 +51,75 @@ private:
             width, [&](int32_t i) { V::JoinDoubleWords(halve(2 * i), halve(2 * i + kBytes)).Store(out + i); });
     }
 
-    static void Gather(const ScaleColumns& columns, const uint8_t* row, uint8_t* samples) {
-        if (columns.blockCount == 0) return kScalePlain.gather(columns, row, samples);
-        const int32_t step = 2 * columns.columnsPerBlock;
-        int32_t i = 0;
-        // Full blocks follow each other without a gap, so that several make one register.
-        if (step == 16) {
-            for (; i + V::kLanes <= columns.blockCount; i += V::kLanes, samples += kBytes) {
-                V::Pick(row, columns.bases + i, columns.shuffles + 16 * i).Store(samples);
+    // `mix` gets the weights and the samples of a quarter of a register's columns, as words, and answers double
+    // words with so many fractional bits.
+    template <int kFraction, typename Mix>
+    static void ForEachColumn(ScaleColumns columns, const uint8_t* upper, const uint8_t* lower, uint8_t* out,
+                              int32_t width, const Mix& mix) {
+        constexpr int32_t kBlock = ScaleBlock::kColumns;
+        const uint32_t* windows = columns.windows;
+        auto mixBlock = [&](const ScaleBlock& block, uint8_t* to) {
+            for (int32_t i = 0; i < kBlock; i += kWords, windows += 4 * kWords / V::kWindow) {
+                auto mixHalf = [&](int32_t half) {
+                    const int32_t column = i + half * kWords / 2;
+                    const uint8_t* const places = block.places + 4 * column;
+                    return mix(V::Load(block.weights + 2 * column), V::PickWords(upper, windows, half, places),
+                               V::PickWords(lower, windows, half, places));
+                };
+                const V first = mixHalf(0);
+                V::template StoreWhole<kFraction>(first, mixHalf(1), to + i);
             }
-        }
-        for (; i < columns.blockCount; ++i, samples += step) {
-            V::PickOne(row + columns.bases[i], columns.shuffles + 16 * i, samples);
+        };
+        const ScaleBlock* block = columns.blocks;
+        for (; width >= kBlock; width -= kBlock, out += kBlock) mixBlock(*block++, out);
+        if (width > 0) {
+            uint8_t last[kBlock];
+            mixBlock(*block, last);
+            std::memcpy(out, last, width);
         }
     }
 
-    // Weights of half the columns of a block: those that Zip takes from each lane's lower or upper half.
-    static V HalfOfWeights(const uint16_t* weights, int32_t i, bool upperHalf) {
-        return V::LoadLanes(weights + 2 * i + (upperHalf ? 8 : 0), 32);
-    }
-
-    static void MixTruncated(const uint8_t* upper, const uint8_t* lower, const uint16_t* weights,
+    static void MixTruncated(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
                              uint32_t fraction, uint8_t* out, int32_t width) {
-        if (width < kWords) return kScalePlain.mixTruncated(upper, lower, weights, fraction, out, width);
         const V lowerPart = V::Words(static_cast<int>(fraction));
         const V upperPart = V::Words(static_cast<int>(32767 - fraction));
         const V half = V::DoubleWords(1 << 14);
-        auto mix = [&](V u, V l, V weight) {
-            const V sum = V::AddDoubleWords(V::SumWordProducts(V::MultiplyWordsHigh(weight, upperPart), u),
-                                            V::SumWordProducts(V::MultiplyWordsHigh(weight, lowerPart), l));
-            return V::template ShiftDoubleWords<15>(V::AddDoubleWords(sum, half));
-        };
-        ForEachBlock<kWords>(width, [&](int32_t i) {
-            const V u = V::Load(upper + 2 * i);
-            const V l = V::Load(lower + 2 * i);
-            const V low = mix(V::ZipLowBytes(u, V::Zero()), V::ZipLowBytes(l, V::Zero()),
-                              HalfOfWeights(weights, i, false));
-            const V high = mix(V::ZipHighBytes(u, V::Zero()), V::ZipHighBytes(l, V::Zero()),
-                               HalfOfWeights(weights, i, true));
-            V::StoreWordsAsBytes(V::PackDoubleWords(low, high), out + i);
+        ForEachColumn<15>(columns, upper, lower, out, width, [&](V weights, V u, V l) {
+            const V upperSum = V::AddWordProducts(half, V::MultiplyWordsHigh(weights, upperPart), u);
+            return V::AddWordProducts(upperSum, V::MultiplyWordsHigh(weights, lowerPart), l);
         });
     }
 
-    static void MixExact(const uint8_t* upper, const uint8_t* lower, const uint16_t* weights, uint32_t fraction,
-                         uint8_t* out, int32_t width) {
-        if (width < kWords) return kScalePlain.mixExact(upper, lower, weights, fraction, out, width);
-        const V rowWeights = V::DoubleWords(static_cast<int>(fraction << 16 | (32767 - fraction)));
-        const V lowByte = V::DoubleWords(0xFF);
-        const V half = V::DoubleWords(1 << 21);
-        // A column's two blended samples have 23 bits each. Their upper 15 and lower 8 are weighted apart,
-        // which keeps every sum within 32 bits and exact.
-        auto mix = [&](V samples, V weight) {
-            const V left = V::SumWordProducts(V::ZipLowBytes(samples, V::Zero()), rowWeights);
-            const V right = V::SumWordProducts(V::ZipHighBytes(samples, V::Zero()), rowWeights);
-            const V upperBits = V::SumWordProducts(V::PackDoubleWords(V::template ShiftDoubleWords<8>(left),
-                                                                      V::template ShiftDoubleWords<8>(right)),
-                                                   weight);
-            const V lowerBits = V::SumWordProducts(V::PackDoubleWords(left & lowByte, right & lowByte), weight);
-            return V::template ShiftDoubleWords<22>(V::AddDoubleWords(
-                V::AddDoubleWords(upperBits, half), V::template ShiftDoubleWords<8>(lowerBits)));
-        };
-        ForEachBlock<kWords>(width, [&](int32_t i) {
-            const V u = V::Load(upper + 2 * i);
-            const V l = V::Load(lower + 2 * i);
-            const V low = mix(V::ZipLowBytes(u, l), HalfOfWeights(weights, i, false));
-            const V high = mix(V::ZipHighBytes(u, l), HalfOfWeights(weights, i, true));
-            V::StoreWordsAsBytes(V::PackDoubleWords(low, high), out + i);
+    // As the two rows' parts make 32767, the sum is 32767 times the upper row's plus the difference of the rows
+    // times the lower part. A product of two weights has 30 bits. Its upper and lower 15 are applied apart,
+    // which keeps every sum within 32 bits and exact.
+    static void MixExact(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
+                         uint32_t fraction, uint8_t* out, int32_t width) {
+        const V part = V::Words(static_cast<int>(fraction));
+        const V twice = V::AddWords(part, part);
+        const V lowerBits = V::Words(0x7FFF);
+        const V half = V::DoubleWords(1 << 14);
+        ForEachColumn<15>(columns, upper, lower, out, width, [&](V weights, V u, V l) {
+            const V difference = V::SubtractWords(l, u);
+            const V upperSum = V::SumWordProducts(weights, u);
+            const V rest = V::SubtractDoubleWords(
+                V::SumWordProducts(V::MultiplyWords(weights, part) & lowerBits, difference), upperSum);
+            return V::AddWordProducts(V::AddDoubleWords(V::AddDoubleWords(upperSum, half),
+                                                        V::template ShiftSignedDoubleWords<15>(rest)),
+                                      V::MultiplyWordsHigh(weights, twice), difference);
         });
     }
 
-    static void MixColumns(const uint8_t* samples, const uint16_t* weights, uint8_t* out, int32_t width) {
-        if (width < kWords) return kScalePlain.mixColumns(samples, weights, out, width);
+    static void MixColumns(const ScaleColumns& columns, const uint8_t* row, uint8_t* out, int32_t width) {
         const V half = V::DoubleWords(64);
-        auto mix = [&](V pairs, V weight) {
-            return V::template ShiftDoubleWords<7>(V::AddDoubleWords(V::SumWordProducts(pairs, weight), half));
-        };
-        ForEachBlock<kWords>(width, [&](int32_t i) {
-            const V pairs = V::Load(samples + 2 * i);
-            const V low = mix(V::ZipLowBytes(pairs, V::Zero()), HalfOfWeights(weights, i, false));
-            const V high = mix(V::ZipHighBytes(pairs, V::Zero()), HalfOfWeights(weights, i, true));
-            V::StoreWordsAsBytes(V::PackDoubleWords(low, high), out + i);
-        });
+        ForEachColumn<7>(columns, row, row, out, width,
+                         [&](V weights, V samples, V) { return V::AddWordProducts(half, weights, samples); });
     }
 
     static void BlendRows(const uint8_t* upper, const uint8_t* lower, uint32_t fraction, uint8_t* out,
                           int32_t width) {
         // Without a fraction the upper row's weight would not fit a byte.
-        if (width < kBytes || fraction == 0) return kScalePlain.blendRows(upper, lower, fraction, out, width);
+        if (width < kBytes || fraction == 0) return kNarrow.blendRows(upper, lower, fraction, out, width);
         const V weights = V::Words(static_cast<int>(fraction << 8 | (256 - fraction)));
         // The product takes one signed factor: samples move down by 128 and their sum up again.
         const V signs = V::Bytes(0x80);

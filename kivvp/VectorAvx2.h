@@ -25,12 +25,14 @@ struct V {
     static V DoubleWords(int value) { return {_mm256_set1_epi32(value)}; }
     void Store(void* to) const { _mm256_storeu_si256(static_cast<__m256i*>(to), v); }
 
-    // Each lane picks 16 of the 16 bytes from its own base.
-    static V Pick(const uint8_t* from, const uint32_t* bases, const uint8_t* order) {
-        return {_mm256_shuffle_epi8(Join(from + bases[0], from + bases[1]), Load(order).v)};
-    }
-    static void PickOne(const uint8_t* from, const uint8_t* order, uint8_t* to) {
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_shuffle_epi8(Half(from), Half(order)));
+    // Samples from windows of the row, as words. Of the two bytes for each the first is its place, the other
+    // 128.
+    static constexpr int32_t kWindow = 16;
+    static V PickWords(const uint8_t* row, const uint32_t* windows, int32_t half, const uint8_t* places) {
+        const uint32_t lower = windows[2 * half], upper = windows[2 * half + 1];
+        const V samples = lower == upper ? V{_mm256_broadcastsi128_si256(Half(row + lower))}
+                                         : V{Join(row + lower, row + upper)};
+        return LookUp(samples, Load(places));
     }
 
     friend V operator&(V a, V b) { return {_mm256_and_si256(a.v, b.v)}; }
@@ -42,13 +44,17 @@ struct V {
     static V ZipLowWords(V a, V b) { return {_mm256_unpacklo_epi16(a.v, b.v)}; }
     static V ZipHighWords(V a, V b) { return {_mm256_unpackhi_epi16(a.v, b.v)}; }
     static V PackWords(V a, V b) { return {_mm256_packus_epi16(a.v, b.v)}; }
+    static V PackSignedWords(V a, V b) { return {_mm256_packs_epi16(a.v, b.v)}; }
     static V PackDoubleWords(V a, V b) { return {_mm256_packs_epi32(a.v, b.v)}; }
+    static V AddBytes(V a, V b) { return {_mm256_add_epi8(a.v, b.v)}; }
     static V AddWords(V a, V b) { return {_mm256_add_epi16(a.v, b.v)}; }
     static V SubtractWords(V a, V b) { return {_mm256_sub_epi16(a.v, b.v)}; }
     static V AddDoubleWords(V a, V b) { return {_mm256_add_epi32(a.v, b.v)}; }
+    static V SubtractDoubleWords(V a, V b) { return {_mm256_sub_epi32(a.v, b.v)}; }
     static V MultiplyWords(V a, V b) { return {_mm256_mullo_epi16(a.v, b.v)}; }
     static V MultiplyWordsHigh(V a, V b) { return {_mm256_mulhi_epu16(a.v, b.v)}; }
     static V SumWordProducts(V a, V b) { return {_mm256_madd_epi16(a.v, b.v)}; }
+    static V AddWordProducts(V sum, V a, V b) { return AddDoubleWords(sum, SumWordProducts(a, b)); }
     // Unsigned bytes of `a` times signed ones of `b`.
     static V SumByteProducts(V a, V b) { return {_mm256_maddubs_epi16(a.v, b.v)}; }
     template <int kBits>
@@ -58,6 +64,10 @@ struct V {
     template <int kBits>
     static V ShiftDoubleWords(V a) {
         return {_mm256_srli_epi32(a.v, kBits)};
+    }
+    template <int kBits>
+    static V ShiftSignedDoubleWords(V a) {
+        return {_mm256_srai_epi32(a.v, kBits)};
     }
     // The lower word of each double word, sign extended.
     static V LowerWords(V a) { return {_mm256_srai_epi32(_mm256_slli_epi32(a.v, 16), 16)}; }
@@ -88,6 +98,21 @@ struct V {
     static V DealDoubleWords(V a) {
         return {_mm256_permutevar8x32_epi32(a.v, _mm256_setr_epi32(0, 2, 4, 6, 1, 3, 5, 7))};
     }
+    // And back: double words from each lane in turn.
+    static V CollectDoubleWords(V a) {
+        return {_mm256_permutevar8x32_epi32(a.v, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7))};
+    }
+    // The upper word of each double word, of `a` and `b` in turn.
+    static V UpperWords(V a, V b) { return {_mm256_blend_epi16(_mm256_srli_epi32(a.v, 16), b.v, 0xAA)}; }
+    // Signed words in 256, rounded.
+    static V RoundedShiftWords8(V a) { return {_mm256_mulhrs_epi16(a.v, _mm256_set1_epi16(128))}; }
+    // Each byte four times.
+    static V LoadFourfold(const void* from) {
+        const __m256i places = _mm256_setr_epi32(0, 0x01010101, 0x02020202, 0x03030303, 0x04040404, 0x05050505,
+                                                 0x06060606, 0x07070707);
+        return {_mm256_shuffle_epi8(_mm256_broadcastq_epi64(_mm_loadl_epi64(static_cast<const __m128i*>(from))),
+                                    places)};
+    }
     static V LoadBytesAsWords(const void* from) {
         return {_mm256_cvtepu8_epi16(_mm_loadu_si128(static_cast<const __m128i*>(from)))};
     }
@@ -108,9 +133,12 @@ struct V {
     static V JoinDoubleWords(V a, V b) {
         return {_mm256_permute4x64_epi64(PackDoubleWords(a, b).v, kInterleaved)};
     }
-    // Stores words as bytes, half a register's worth.
-    static void StoreWordsAsBytes(V words, void* to) {
-        _mm_storeu_si128(static_cast<__m128i*>(to), _mm256_castsi256_si128(JoinWords(words, words).v));
+    // Stores double words without their fractional bits, as bytes: half a register's worth.
+    template <int kFraction>
+    static void StoreWhole(V a, V b, void* to) {
+        const V words = PackDoubleWords(ShiftDoubleWords<kFraction>(a), ShiftDoubleWords<kFraction>(b));
+        _mm_storeu_si128(static_cast<__m128i*>(to),
+                         _mm256_castsi256_si128(CollectDoubleWords(PackWords(words, words)).v));
     }
 
 private:

@@ -23,12 +23,11 @@ struct V {
     static V DoubleWords(int value) { return {_mm_set1_epi32(value)}; }
     void Store(void* to) const { _mm_storeu_si128(static_cast<__m128i*>(to), v); }
 
-    // Each lane picks 16 of the 16 bytes from its own base.
-    static V Pick(const uint8_t* from, const uint32_t* bases, const uint8_t* order) {
-        return {_mm_shuffle_epi8(Load(from + bases[0]).v, Load(order).v)};
-    }
-    static void PickOne(const uint8_t* from, const uint8_t* order, uint8_t* to) {
-        V{_mm_shuffle_epi8(Load(from).v, Load(order).v)}.Store(to);
+    // Samples from windows of the row, as words. Of the two bytes for each the first is its place, the other
+    // 128.
+    static constexpr int32_t kWindow = 16;
+    static V PickWords(const uint8_t* row, const uint32_t* windows, int32_t half, const uint8_t* places) {
+        return {_mm_shuffle_epi8(Load(row + windows[half]).v, Load(places).v)};
     }
 
     friend V operator&(V a, V b) { return {_mm_and_si128(a.v, b.v)}; }
@@ -40,13 +39,17 @@ struct V {
     static V ZipLowWords(V a, V b) { return {_mm_unpacklo_epi16(a.v, b.v)}; }
     static V ZipHighWords(V a, V b) { return {_mm_unpackhi_epi16(a.v, b.v)}; }
     static V PackWords(V a, V b) { return {_mm_packus_epi16(a.v, b.v)}; }
+    static V PackSignedWords(V a, V b) { return {_mm_packs_epi16(a.v, b.v)}; }
     static V PackDoubleWords(V a, V b) { return {_mm_packs_epi32(a.v, b.v)}; }
+    static V AddBytes(V a, V b) { return {_mm_add_epi8(a.v, b.v)}; }
     static V AddWords(V a, V b) { return {_mm_add_epi16(a.v, b.v)}; }
     static V SubtractWords(V a, V b) { return {_mm_sub_epi16(a.v, b.v)}; }
     static V AddDoubleWords(V a, V b) { return {_mm_add_epi32(a.v, b.v)}; }
+    static V SubtractDoubleWords(V a, V b) { return {_mm_sub_epi32(a.v, b.v)}; }
     static V MultiplyWords(V a, V b) { return {_mm_mullo_epi16(a.v, b.v)}; }
     static V MultiplyWordsHigh(V a, V b) { return {_mm_mulhi_epu16(a.v, b.v)}; }
     static V SumWordProducts(V a, V b) { return {_mm_madd_epi16(a.v, b.v)}; }
+    static V AddWordProducts(V sum, V a, V b) { return AddDoubleWords(sum, SumWordProducts(a, b)); }
     // Unsigned bytes of `a` times signed ones of `b`.
     static V SumByteProducts(V a, V b) { return {_mm_maddubs_epi16(a.v, b.v)}; }
     template <int kBits>
@@ -56,6 +59,10 @@ struct V {
     template <int kBits>
     static V ShiftDoubleWords(V a) {
         return {_mm_srli_epi32(a.v, kBits)};
+    }
+    template <int kBits>
+    static V ShiftSignedDoubleWords(V a) {
+        return {_mm_srai_epi32(a.v, kBits)};
     }
     // The lower word of each double word, sign extended.
     static V LowerWords(V a) { return {_mm_srai_epi32(_mm_slli_epi32(a.v, 16), 16)}; }
@@ -76,6 +83,12 @@ struct V {
     static V OddDoubleWords(V a, V b) { return Select<_MM_SHUFFLE(3, 1, 3, 1)>(a, b); }
     // Double words in turn to each lane.
     static V DealDoubleWords(V a) { return a; }
+    // And back: double words from each lane in turn.
+    static V CollectDoubleWords(V a) { return a; }
+    // The upper word of each double word, of `a` and `b` in turn.
+    static V UpperWords(V a, V b) { return ShiftDoubleWords<16>(a) ^ (b & DoubleWords(-0x10000)); }
+    // Signed words in 256, rounded.
+    static V RoundedShiftWords8(V a) { return {_mm_mulhrs_epi16(a.v, _mm_set1_epi16(128))}; }
     static V LoadBytesAsWords(const void* from) {
         return {_mm_unpacklo_epi8(_mm_loadl_epi64(static_cast<const __m128i*>(from)), _mm_setzero_si128())};
     }
@@ -89,9 +102,11 @@ struct V {
 
     static V JoinWords(V a, V b) { return PackWords(a, b); }
     static V JoinDoubleWords(V a, V b) { return PackDoubleWords(a, b); }
-    // Stores words as bytes, half a register's worth.
-    static void StoreWordsAsBytes(V words, void* to) {
-        _mm_storel_epi64(static_cast<__m128i*>(to), _mm_packus_epi16(words.v, words.v));
+    // Stores double words without their fractional bits, as bytes: half a register's worth.
+    template <int kFraction>
+    static void StoreWhole(V a, V b, void* to) {
+        const V words = PackDoubleWords(ShiftDoubleWords<kFraction>(a), ShiftDoubleWords<kFraction>(b));
+        _mm_storel_epi64(static_cast<__m128i*>(to), PackWords(words, words).v);
     }
 
 private:

@@ -27,7 +27,7 @@ bool IsValid(const VPPictureInfo& picture, bool subsampled) {
     return true;
 }
 
-// Between whole and half size libyuv has fast code for three quarters alone; ours takes a third of its time
+// Between whole and half size libyuv has fast code for three quarters alone; ours takes a fifth of its time
 // elsewhere.
 bool IsOwnRatio(int32_t from, int32_t to) {
     return to <= from && 2 * to > from && 4 * to != 3 * from;

@@ -22,7 +22,7 @@ private:
     void ScalePlane(kivvp::BilinearScaler& scaler, kivvp::ScalePlane from, const kivvp::ScalePlane& to);
 
     const Target m_target;
-    const kivvp::ScaleKernels& m_kernels = kivvp::ScaleKernelsFor(KivCPUFeatureDetect());
+    const kivvp::ScaleKernels& m_kernels = kivvp::ScaleKernelsFor(kivvp::KernelFeatures());
     kivvp::BilinearScaler m_luma{m_kernels, m_kernels.mixTruncated};
     kivvp::BilinearScaler m_chroma{m_kernels, m_kernels.mixTruncated};
     std::vector<uint8_t> m_half;

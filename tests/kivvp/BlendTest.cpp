@@ -42,7 +42,7 @@ TEST(Blend, WholeFrameReplacesTheSource) {
     for (const uint32_t features : FeatureWords()) {
         const auto blend = CreateStrategy(kVpAlphaBlend, features);
         for (const uint32_t format : {kVpI420, kVpYV12, kVpRGBA32, kVpBGRA32, kVpABGR32, kVpARGB32}) {
-            for (const auto& [width, height] : {std::pair(64, 32), std::pair(71, 33), std::pair(5, 3)}) {
+            for (const auto& [width, height] : {std::pair(64, 32), std::pair(151, 33), std::pair(5, 3)}) {
                 VpTestPicture source(format, width, height), destination(format, width, height);
                 VpTestPicture map(kVpPlane8, width, height);
                 source.FillRandom(1);

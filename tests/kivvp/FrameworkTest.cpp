@@ -114,6 +114,15 @@ TEST(CpuFeatures, FollowTheProcessorAndTheSystem) {
     cpu.enabledState = 7;
     EXPECT_EQ(FeaturesFrom(cpu), 0x60E3Fu);
 
+    cpu.structured[1] |= 1u << 16 | 1u << 30;
+    cpu.enabledState = 0xE7;
+    EXPECT_FALSE(HasAvx512(cpu)) << "without the later extensions";
+    cpu.structured[2] = 1u << 1 | 1u << 11;
+    EXPECT_TRUE(HasAvx512(cpu));
+    EXPECT_EQ(FeaturesFrom(cpu), 0x60E3Fu);
+    cpu.enabledState = 7;
+    EXPECT_FALSE(HasAvx512(cpu)) << "the widest registers aren't saved";
+
     cpu = Cpu("AuthenticAMD", 0, 0, 0, kEdxMmx);
     cpu.extendedRange[0] = 0x80000001;
     cpu.extendedVersion[3] = 1u << 22 | 1u << 31;
