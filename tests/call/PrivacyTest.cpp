@@ -168,7 +168,7 @@ TEST(DamagedCamera, ShowsNobodyElse) {
         SCOPED_TRACE(own_samples);
         const KivTestScope scope;
         KivTesting::SetTime(1'000'000'000);
-        KivTesting::SetFeatureToggle(209, own_samples);
+        KivTesting::SetFeatureToggle(zelStore::DeliverOwnCameraSamples, own_samples);
         KivPtr<IKivVideoSampleAllocator> pool;
         CreateVideoSampleAllocator(64, pool.Out());
         constexpr uint32_t kNV12 = 'N' | 'V' << 8 | '1' << 16 | '2' << 24;

@@ -30,7 +30,7 @@ TEST(CutPicturesTest, ShowNobodyElse) {
                                  << ", own buffers " << own_buffers << ", own samples " << own_samples);
                     const MediaFoundationScope scope;
                     KivTesting::SetTime(1'000'000'000);
-                    KivTesting::SetFeatureToggle(209, own_samples);
+                    KivTesting::SetFeatureToggle(zelStore::DeliverOwnCameraSamples, own_samples);
                     const uint32_t letters = *subtype == 'R' ? 0 : *reinterpret_cast<const uint32_t*>(subtype);
                     const auto paint = [](const KivTesting::CameraPicture& picture, std::span<uint8_t> room) {
                         std::ranges::fill(room, kCamera);
