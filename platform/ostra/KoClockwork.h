@@ -58,6 +58,10 @@ struct KoClockwork {
 private:
     using Threads = std::vector<std::thread::id>;
 
+    // Whatever ends waits for others, also when there is no memory left: room for more than a process has
+    // threads.
+    KoClockwork() { m_sleepers.reserve(1000); }
+
     void Drop(const IKoTimerHandler* handler);
     void UpdateNextDue(CKoTimerQueueBase& queue);
     void MoveTo(uint64_t mock_time);
