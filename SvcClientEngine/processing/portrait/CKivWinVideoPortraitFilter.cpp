@@ -5,6 +5,7 @@
 
 #include "IKivFenwaFilterSink.h"
 #include "KivCatchNoMemory.h"
+#include "KivComScope.h"
 #include "KivLog.h"
 #include "KivMLClient.h"
 #include "KoThread.h"
@@ -39,6 +40,8 @@ KivResult CKivWinVideoPortraitFilter::Start(const KivPtr<IKivVideoSampleAllocato
     }
     KivLogThis(2, "CKivWinVideoPortraitFilter::CreateThread(), CreateUserTaskThread() success, m_pThread = ",
                static_cast<const void*>(m_thread));
+    // The system reads animations and films there. COM ends with the thread.
+    KoPostInvoke(m_thread, [] { thread_local const KivComScope com(COINIT_MULTITHREADED); });
     m_intake = std::make_shared<Intake>(pool);
     m_work = std::make_shared<CPortraitWork>(pool, m_model, [thread = m_thread](std::function<void()> report) {
         KoPostInvoke(thread, std::move(report));

@@ -7,6 +7,7 @@
 #include "MediaFiles.h"
 #include "PortraitHost.h"
 #include "ProcessingHost.h"
+#include "combaseapi.h"
 
 namespace kivtest {
 namespace {
@@ -22,6 +23,8 @@ public:
     enum Manner { kAnswers, kIsSilent, kHasNoProcess, kHasNoMask, kSaysNothingMoved };
 
     bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool) override {
+        com = CoInitializeEx(nullptr, COINIT_MULTITHREADED);
+        if (SUCCEEDED(com)) CoUninitialize();
         if (manner == kHasNoProcess) return false;
         if (manner == kIsSilent) return true;
         output->answered = true;
@@ -38,6 +41,7 @@ public:
     }
 
     std::atomic<Manner> manner{kAnswers};
+    std::atomic<HRESULT> com{E_FAIL};  // what the thread that asks has of it
 };
 
 // Calls somebody whenever a picture is made.
@@ -189,6 +193,7 @@ TEST_F(RoomTest, IsHiddenWhileBackgroundsLoad) {
             EXPECT_TRUE(ShowsPerson());
         }
     }
+    EXPECT_EQ(m_finder->com, S_FALSE) << "films are read by the system's objects";
 }
 
 TEST_F(RoomTest, IsHiddenWhenNobodyTellsWhereThePersonIs) {
