@@ -17,8 +17,8 @@ struct KivSourceSettings {
     std::atomic<uint32_t> source_id;
     std::atomic<int32_t> source_type{KIV_SOURCE_VIDEO};
     std::atomic<uint64_t> identity{uint64_t{zel::ZelSessionNone} << 32};  // as ZELIdentity has it in one number
-    std::atomic<uint32_t> app_type{0};      // others than 0 send to a transport, without encode control
-    std::atomic<uint32_t> config_kind{7};   // of KivSourceChannelConfig
+    std::atomic<uint32_t> app_type{0};     // others than 0 send to a transport, without encode control
+    std::atomic<uint32_t> config_kind{7};  // of KivSourceChannelConfig
     std::atomic<uint32_t> output_kind{zel::ZelEncodedStream};  // of its first output
     std::atomic<bool> started{false};
     std::atomic<bool> suspended{false};  // drops all pictures

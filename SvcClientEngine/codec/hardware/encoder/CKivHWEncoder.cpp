@@ -180,7 +180,8 @@ KivResult CKivHWEncoder::Update() {
                           .input_type = m_input.video_type,
                           .input = input,
                           .finer = std::ranges::any_of(m_VideoStrategies, [](const KivVideoStrategy& pair) {
-                              return pair.id == KIV_STRATEGY_SHARE_QUALITY && pair.value == KIV_SHARE_HIGH_FIDELITY;
+                              return pair.id == KIV_STRATEGY_SHARE_QUALITY &&
+                                     pair.value == KIV_SHARE_HIGH_FIDELITY;
                           })};
     const KivResult result = Run(&CKivHWDriver::Update) ? m_driver->GetAnswer().result : ZEL_E_VIDEO_HW_ENCODE;
     if (result == ZEL_S_OK && m_pEncoderSink)
