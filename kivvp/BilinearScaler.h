@@ -34,10 +34,11 @@ public:
     void Scale(const ScalePlane& from, const ScalePlane& to, const Rows& rows);
 
 private:
+    void Mix(const MixedRow (&rows)[2], int32_t width);
+
     const ScaleKernels::MixRows m_mix;
     ColumnMap m_columns;
-    std::vector<uint8_t> m_upper;
-    std::vector<uint8_t> m_lower;
+    std::vector<uint8_t> m_samples[2][2];  // of a pair's upper and lower rows
 };
 
 }  // namespace kivvp

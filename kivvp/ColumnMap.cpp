@@ -54,10 +54,7 @@ bool ColumnMap::TryBlocks(int32_t rowSize, BytesAt bytesAt) {
     return true;
 }
 
-const uint8_t* ColumnMap::Prepare(const uint8_t* row, std::vector<uint8_t>& room) const {
-    if (!m_gathered) {
-        return row;
-    }
+const uint8_t* ColumnMap::Gather(const uint8_t* row, std::vector<uint8_t>& room) const {
     room.resize(2 * m_columns.size() + m_windowSize);
     uint8_t* samples = room.data();
     const ScaleColumn* column = m_columns.data();

@@ -46,9 +46,12 @@ public:
     ScaleColumns ForKernels() const { return {m_columns.data(), m_blocks.data(), m_windows.data()}; }
 
     // A source row as the kernels take it. It lies in `room` where a block's bytes don't fit a window.
-    const uint8_t* Prepare(const uint8_t* row, std::vector<uint8_t>& room) const;
+    const uint8_t* Prepare(const uint8_t* row, std::vector<uint8_t>& room) const {
+        return m_gathered ? Gather(row, room) : row;
+    }
 
 private:
+    const uint8_t* Gather(const uint8_t* row, std::vector<uint8_t>& room) const;
     void BuildBlocks();
     template <typename BytesAt>
     bool TryBlocks(int32_t rowSize, BytesAt bytesAt);

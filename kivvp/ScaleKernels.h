@@ -26,10 +26,18 @@ struct ScaleColumns {
     const uint32_t* windows;  // where each begins
 };
 
+// An output row between two source rows, of which the lower one counts `fraction` in 32768.
+struct MixedRow {
+    const uint8_t* upper;
+    const uint8_t* lower;
+    uint32_t fraction;
+    uint8_t* out;
+};
+
 // The row kernels of both scalers; every set of them gives the same bytes. `width` counts output bytes.
 struct ScaleKernels {
-    using MixRows = void (*)(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
-                             uint32_t fraction, uint8_t* out, int32_t width);
+    // Two rows at a time, as they share the columns. Both may be the same.
+    using MixRows = void (*)(const ScaleColumns& columns, const MixedRow (&rows)[2], int32_t width);
 
     int32_t windowSize;  // 0: needs no blocks
 
@@ -38,7 +46,7 @@ struct ScaleKernels {
     // The same where two components alternate; for even widths.
     void (*halvePairRow)(const uint8_t* upper, const uint8_t* lower, uint8_t* out, int32_t width);
 
-    // Bilinear: by products cut to 15 bits, and by exact ones. The lower row counts `fraction` in 32768.
+    // Bilinear: by products cut to 15 bits, and by exact ones.
     MixRows mixTruncated;
     MixRows mixExact;
 

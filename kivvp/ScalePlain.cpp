@@ -29,8 +29,8 @@ std::pair<uint32_t, uint32_t> WeightsOf(const ScaleColumns& columns, int32_t i) 
     return {weights[0], weights[1]};
 }
 
-void MixTruncated(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower, uint32_t fraction,
-                  uint8_t* out, int32_t width) {
+void MixTruncated(const ScaleColumns& columns, const MixedRow& row, int32_t width) {
+    const auto [upper, lower, fraction, out] = row;
     const uint32_t rest = 32767 - fraction;
     for (int32_t i = 0; i < width; ++i) {
         const auto [first, second] = columns.columns[i];
@@ -41,8 +41,8 @@ void MixTruncated(const ScaleColumns& columns, const uint8_t* upper, const uint8
     }
 }
 
-void MixExact(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower, uint32_t fraction,
-              uint8_t* out, int32_t width) {
+void MixExact(const ScaleColumns& columns, const MixedRow& row, int32_t width) {
+    const auto [upper, lower, fraction, out] = row;
     const uint32_t rest = 32767 - fraction;
     for (int32_t i = 0; i < width; ++i) {
         const auto [first, second] = columns.columns[i];
@@ -50,6 +50,13 @@ void MixExact(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* 
         const uint64_t sum = uint64_t{left} * (upper[first] * rest + lower[first] * fraction) +
                              uint64_t{right} * (upper[second] * rest + lower[second] * fraction);
         out[i] = static_cast<uint8_t>((sum + (1u << 29)) >> 30);
+    }
+}
+
+template <void (*Mix)(const ScaleColumns&, const MixedRow&, int32_t)>
+void MixBoth(const ScaleColumns& columns, const MixedRow (&rows)[2], int32_t width) {
+    for (const MixedRow& row : rows) {
+        Mix(columns, row, width);
     }
 }
 
@@ -69,8 +76,8 @@ void BlendRows(const uint8_t* upper, const uint8_t* lower, uint32_t fraction, ui
 
 }  // namespace
 
-constinit const ScaleKernels kScalePlain{0,        HalveRow,   HalvePairRow, MixTruncated,
-                                         MixExact, MixColumns, BlendRows};
+constinit const ScaleKernels kScalePlain{
+    0, HalveRow, HalvePairRow, MixBoth<MixTruncated>, MixBoth<MixExact>, MixColumns, BlendRows};
 
 const ScaleKernels& ScaleKernelsFor(uint32_t features) {
     return features & kCpuAVX512  ? kScaleAvx512

@@ -13,7 +13,8 @@ template <class V, const ScaleKernels& kNarrow = kScalePlain>
 class ScaleVector {
 public:
     static constexpr ScaleKernels Kernels() {
-        return {V::kWindow, HalveRow, HalvePairRow, MixTruncated, MixExact, MixColumns, BlendRows};
+        return {V::kWindow, HalveRow, HalvePairRow, MixRows<15, MixTruncated, 2>, MixRows<15, MixExact, 2>,
+                MixColumns, BlendRows};
     }
 
 private:
@@ -51,69 +52,76 @@ private:
             width, [&](int32_t i) { V::JoinDoubleWords(halve(2 * i), halve(2 * i + kBytes)).Store(out + i); });
     }
 
-    // `mix` gets the weights and the samples of a quarter of a register's columns, as words, and answers double
-    // words with so many fractional bits.
-    template <int kFraction, typename Mix>
-    static void ForEachColumn(ScaleColumns columns, const uint8_t* upper, const uint8_t* lower, uint8_t* out,
-                              int32_t width, const Mix& mix) {
+    // `Mix` gets the weights and samples of a quarter of a register's columns, as words, and how much the lower
+    // row counts. It answers double words with so many fractional bits.
+    template <int kFraction, V (*Mix)(V weights, V upper, V lower, V lowerPart), size_t kRows>
+    static void MixRows(const ScaleColumns& columns, const MixedRow (&given)[kRows], int32_t width) {
+        // What lies in memory is loaded again behind each store: the compiler can't tell them apart. So here
+        // are copies, and a block's rows are stored last.
+        MixedRow rows[kRows];
+        V lowerParts[kRows];
+        for (size_t row = 0; row < kRows; ++row) {
+            rows[row] = given[row];
+            lowerParts[row] = V::Words(static_cast<int>(given[row].fraction));
+        }
         constexpr int32_t kBlock = ScaleBlock::kColumns;
         const uint32_t* windows = columns.windows;
-        auto mixBlock = [&](const ScaleBlock& block, uint8_t* to) {
+        auto mixBlock = [&](const ScaleBlock& block, auto to) {
             for (int32_t i = 0; i < kBlock; i += kWords, windows += 4 * kWords / V::kWindow) {
-                auto mixHalf = [&](int32_t half) {
-                    const int32_t column = i + half * kWords / 2;
-                    const uint8_t* const places = block.places + 4 * column;
-                    return mix(V::Load(block.weights + 2 * column), V::PickWords(upper, windows, half, places),
-                               V::PickWords(lower, windows, half, places));
-                };
-                const V first = mixHalf(0);
-                V::template StoreWhole<kFraction>(first, mixHalf(1), to + i);
+                V sums[kRows][2];
+                for (size_t row = 0; row < kRows; ++row) {
+                    for (int32_t half = 0; half < 2; ++half) {
+                        const int32_t column = i + half * kWords / 2;
+                        const uint8_t* const places = block.places + 4 * column;
+                        sums[row][half] =
+                            Mix(V::Load(block.weights + 2 * column),
+                                V::PickWords(rows[row].upper, windows, half, places),
+                                V::PickWords(rows[row].lower, windows, half, places), lowerParts[row]);
+                    }
+                }
+                for (size_t row = 0; row < kRows; ++row) {
+                    V::template StoreWhole<kFraction>(sums[row][0], sums[row][1], to(row) + i);
+                }
             }
         };
         const ScaleBlock* block = columns.blocks;
-        for (; width >= kBlock; width -= kBlock, out += kBlock) mixBlock(*block++, out);
-        if (width > 0) {
-            uint8_t last[kBlock];
-            mixBlock(*block, last);
-            std::memcpy(out, last, width);
+        int32_t at = 0;
+        for (; at + kBlock <= width; at += kBlock) {
+            mixBlock(*block++, [&](size_t row) { return rows[row].out + at; });
+        }
+        if (at < width) {
+            uint8_t last[kRows][kBlock];
+            mixBlock(*block, [&](size_t row) { return last[row]; });
+            for (size_t row = 0; row < kRows; ++row) std::memcpy(rows[row].out + at, last[row], width - at);
         }
     }
 
-    static void MixTruncated(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
-                             uint32_t fraction, uint8_t* out, int32_t width) {
-        const V lowerPart = V::Words(static_cast<int>(fraction));
-        const V upperPart = V::Words(static_cast<int>(32767 - fraction));
-        const V half = V::DoubleWords(1 << 14);
-        ForEachColumn<15>(columns, upper, lower, out, width, [&](V weights, V u, V l) {
-            const V upperSum = V::AddWordProducts(half, V::MultiplyWordsHigh(weights, upperPart), u);
-            return V::AddWordProducts(upperSum, V::MultiplyWordsHigh(weights, lowerPart), l);
-        });
+    static V MixTruncated(V weights, V upper, V lower, V lowerPart) {
+        const V upperPart = V::SubtractWords(V::Words(0x7FFF), lowerPart);
+        const V upperSum =
+            V::AddWordProducts(V::DoubleWords(1 << 14), V::MultiplyWordsHigh(weights, upperPart), upper);
+        return V::AddWordProducts(upperSum, V::MultiplyWordsHigh(weights, lowerPart), lower);
     }
 
     // As the two rows' parts make 32767, the sum is 32767 times the upper row's plus the difference of the rows
     // times the lower part. A product of two weights has 30 bits. Its upper and lower 15 are applied apart,
     // which keeps every sum within 32 bits and exact.
-    static void MixExact(const ScaleColumns& columns, const uint8_t* upper, const uint8_t* lower,
-                         uint32_t fraction, uint8_t* out, int32_t width) {
-        const V part = V::Words(static_cast<int>(fraction));
-        const V twice = V::AddWords(part, part);
-        const V lowerBits = V::Words(0x7FFF);
-        const V half = V::DoubleWords(1 << 14);
-        ForEachColumn<15>(columns, upper, lower, out, width, [&](V weights, V u, V l) {
-            const V difference = V::SubtractWords(l, u);
-            const V upperSum = V::SumWordProducts(weights, u);
-            const V rest = V::SubtractDoubleWords(
-                V::SumWordProducts(V::MultiplyWords(weights, part) & lowerBits, difference), upperSum);
-            return V::AddWordProducts(V::AddDoubleWords(V::AddDoubleWords(upperSum, half),
-                                                        V::template ShiftSignedDoubleWords<15>(rest)),
-                                      V::MultiplyWordsHigh(weights, twice), difference);
-        });
+    static V MixExact(V weights, V upper, V lower, V lowerPart) {
+        const V difference = V::SubtractWords(lower, upper);
+        const V half = V::DoubleWords(1 << 14);  // for rounding; `rest` goes without it
+        const V upperSum = V::AddWordProducts(half, weights, upper);
+        const V lowerBits = V::MultiplyWords(weights, lowerPart) & V::Words(0x7FFF);
+        const V rest = V::SubtractDoubleWords(V::AddWordProducts(half, lowerBits, difference), upperSum);
+        return V::AddWordProducts(V::AddDoubleWords(upperSum, V::template ShiftSignedDoubleWords<15>(rest)),
+                                  V::MultiplyWordsHigh(weights, V::AddWords(lowerPart, lowerPart)), difference);
+    }
+
+    static V MixNeighbours(V weights, V samples, V, V) {
+        return V::AddWordProducts(V::DoubleWords(64), weights, samples);
     }
 
     static void MixColumns(const ScaleColumns& columns, const uint8_t* row, uint8_t* out, int32_t width) {
-        const V half = V::DoubleWords(64);
-        ForEachColumn<7>(columns, row, row, out, width,
-                         [&](V weights, V samples, V) { return V::AddWordProducts(half, weights, samples); });
+        MixRows<7, MixNeighbours, 1>(columns, {{row, row, 0, out}}, width);
     }
 
     static void BlendRows(const uint8_t* upper, const uint8_t* lower, uint32_t fraction, uint8_t* out,
