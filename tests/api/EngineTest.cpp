@@ -8,6 +8,7 @@
 #include "CountReferences.h"
 #include "EngineHost.h"
 #include "HostEncoder.h"
+#include "IKivMultiVideoProcessing.h"
 #include "IKivVideoProcessing.h"
 #include "IKivVideoProvider.h"
 #include "IKivVideoTransport.h"
@@ -192,6 +193,15 @@ TEST_F(EngineTest, PicturesAreProcessedOnTheirWay) {
         }
         EXPECT_GE(window->Count(), before + 3);
     }
+    KivPtr<IKivMultiVideoProcessing> composite;
+    ASSERT_EQ(TorvaKivCreateMultiVideoProcessing(zel::ZelI420, nullptr, composite.Out()), ZEL_S_OK);
+    IKivVideoDeliverer* input = nullptr;
+    ASSERT_EQ(composite->AddVideoStream(1, &input), ZEL_S_OK);
+    const KivVideoFormat format{zel::ZelNV12, 320, 180, 30, time, 0, 0};
+    KivPtr<IKivVideoSample> unmapped;
+    ASSERT_EQ(adapter->GetSample(&format, unmapped.Out(), false), ZEL_S_OK);
+    EXPECT_EQ(input->DeliverImage(unmapped.Get()), ZEL_E_INVALIDARG);
+
     KivPtr<IKivVideoListenChannel> refused;
     EXPECT_EQ(engine->CreateVideoListenChannel(2, kOwnThread, zel::ZelNV12, KIV_CODEC_H264, 0, adapter.Get(),
                                                refused.Out()),

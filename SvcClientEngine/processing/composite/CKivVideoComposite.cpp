@@ -5,6 +5,7 @@
 
 #include "KivCatchNoMemory.h"
 #include "KivLog.h"
+#include "KivPictureView.h"
 
 namespace torva {
 namespace {
@@ -27,7 +28,8 @@ public:
         return Deliver([&](CKivVideoComposite& composite) { composite.OnRawImage(*m_stream, *pack); });
     }
     KivResult DeliverImage(IKivVideoSample* sample) override {
-        if (!sample) return ZEL_E_INVALIDARG;
+        // One in graphics memory has no planes until it is mapped.
+        if (!sample || !KivHasPlanes(KivViewSample(sample))) return ZEL_E_INVALIDARG;
         return Deliver([&](CKivVideoComposite& composite) { composite.OnImage(*m_stream, sample); });
     }
 
