@@ -86,10 +86,17 @@ void CDecodeStep::AttachDecoder(IKivDecoder* decoder) {
     }
     {
         const std::lock_guard lock(m_mutex);
+        if (attached) m_reset = false;  // was meant for the one before
         attached.swap(m_decoder);
         ++m_host_changes;
     }
     OnDecoderChanged();
+}
+
+// The next frame gets another one, unless the host has changed it meanwhile or it is the host's own.
+void CDecodeStep::Replace(const Decoder& decoder) {
+    const std::lock_guard lock(m_mutex);
+    if (m_decoder.get() == &decoder && !decoder.of_host) m_reset = true;
 }
 
 // Decoders of hosts may hand their pictures to the consumers themselves. Host and decode thread may both change
@@ -289,7 +296,7 @@ void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
                    " to ", frame.csi, " isIdr=", frame.key_frame);
         const KivResult result =
             decoder.object->Reset(m_settings.video_type, m_settings.codec_type, m_settings.ware_type);
-        if (result != ZEL_S_OK && !decoder.of_host) m_reset = true;  // it is of no use any more
+        if (result != ZEL_S_OK) Replace(decoder);  // it is of no use any more
         decoder.begun = false;
         decoder.told_settings = 0;
         m_pictures.OnStreamChanged();
@@ -346,7 +353,7 @@ KivResult CDecodeStep::DecodeUnits(Decoder& decoder, uint32_t time_stamp, std::s
         // A decoder that has lost its graphics adapter makes way for another.
         uint32_t ware_type = 0;
         decoder.object->IsHWDecoder(&ware_type);
-        if (ware_type != m_settings.ware_type && !decoder.of_host) m_reset = true;
+        if (ware_type != m_settings.ware_type) Replace(decoder);
         const bool parses = m_settings.video_type == kKivParseOnly;
         if (av1 || parses || decoder.of_host) m_notifier.OnKeyFrameLost();  // the others do so themselves
         for (size_t i = 0; i < count; ++i) {
@@ -382,6 +389,8 @@ bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
             DecodeUnits(decoder, time_stamp, frame.GetBytes(), frame.GetLayers().size(), true, &picture);
         DumpFrame(frame, result);
     }
+    // Frames before it, found damaged after it had arrived, need no other one.
+    if (picture && info.key_frame) m_notifier.OnKeyFrameReceived();
 
     constexpr uint32_t kRequest = KIV_DUMP_TO_DECODER | KIV_DUMP_REQUEST_KEY_FRAME;
     if (CKivDataDumpManager::IsDataDumpFlagSet(kRequest) == kRequest) {

@@ -64,6 +64,7 @@ private:
     bool TakeFrame(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);
     std::shared_ptr<Decoder> GetRunning();
     std::shared_ptr<Decoder> MakeDecoder(uint32_t codec_type);
+    void Replace(const Decoder& decoder);
     void OnDecoderChanged();
     Due AVSync(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);
     std::optional<Due> AskAVSyncer(KivVideoReceivingBuffer& buffer, CEncodedFrame& frame);  // none: no syncer

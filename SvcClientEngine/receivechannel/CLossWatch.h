@@ -14,13 +14,13 @@ public:
     bool CanDecode(const KivFrameInfo& frame) {
         const auto distance = static_cast<uint16_t>(frame.frame_num - m_last_base);
         const bool too_far = distance > 1 << std::min<int>(frame.max_temporal_id, 7);
+        // Stacks that don't carry the numbers leave them 0.
+        const bool numbered = frame.frame_num != 0 || m_last_base != 0;
         if (IsBase(frame)) {
             m_last_base = frame.frame_num;
             if (!frame.key_frame) m_trust = std::clamp(m_trust + (too_far ? -1 : 1), -kSure, kSure);
         }
-        // Stacks that don't carry the numbers leave them 0.
-        const bool numbered = distance != 0 && m_trust > 0;
-        m_lost = !frame.key_frame && numbered && (m_lost || too_far);
+        m_lost = !frame.key_frame && numbered && m_trust > 0 && (m_lost || too_far);
         return !m_lost;
     }
     // Its picture wasn't in it, whatever was.

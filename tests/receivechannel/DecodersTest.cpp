@@ -7,6 +7,7 @@
 
 #include "CDelivererMgr.h"
 #include "CKivDataDumpManager.h"
+#include "FedStream.h"
 #include "LoopCall.h"
 
 namespace kivtest {
@@ -29,7 +30,10 @@ public:
     }
     KivResult SetP2Pmode(uint8_t) override { return ZEL_S_OK; }
     KivResult GetCodecType(uint32_t*) override { return ZEL_S_OK; }
-    KivResult IsHWDecoder(uint32_t*) override { return ZEL_S_OK; }
+    KivResult IsHWDecoder(uint32_t* hardware) override {
+        *hardware = in_hardware;
+        return ZEL_S_OK;
+    }
     KivResult SetDecoderFlag(uint8_t) override { return ZEL_S_OK; }
     KivResult SetExternalDecoder(uint8_t) override { return ZEL_S_OK; }
     KivResult SetHWDecoderParams(uint32_t, uint32_t) override { return ZEL_S_OK; }
@@ -45,6 +49,7 @@ public:
 
     CDelivererMgr consumers;
     std::atomic<bool> fails{false};
+    bool in_hardware = false;
 
 private:
     const KivPtr<IKivVideoSampleAllocator> m_pool = MakeAllocator();
@@ -79,6 +84,28 @@ TEST(Decoders, OfTheHostMayServeAllConsumersThemselves) {
     EXPECT_EQ(after->Count(), 2u);
     channel->DetachInterface(KIV_INTERFACE_DECODER);
     EXPECT_FALSE(decoder->consumers.HasVideoDeliverer());
+}
+
+TEST(Decoders, OfTheHostStayWhenTheyComeWithADamagedPicture) {
+    const KivTestScope scope;
+    const FedStream stream(160, 90, 9);
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    const KivPtr<ProvidingDecoder> decoder(new ProvidingDecoder);
+    decoder->in_hardware = true;
+    const KivPtr<PictureRecorder> shown(new PictureRecorder);
+    uint16_t number = 0;
+    shown->on_picture = [&](IKivVideoSample*) {
+        if (number == 8) channel->AttachInterface(KIV_INTERFACE_DECODER, KivPtr<IKivDecoder>(decoder).Detach());
+    };
+    channel->AppendVideoDeliverer(shown.Get());
+    channel->Start();
+    for (const uint16_t next : {0, 1, 2, 3, 5, 6, 7, 8, 9, 10}) {
+        number = next;
+        stream.Feed(*channel, number, 100 + number * 33, number);
+    }
+    void* running = nullptr;
+    channel->GetInterface(KIV_INTERFACE_DECODER, &running);
+    EXPECT_EQ(running, static_cast<IKivDecoder*>(decoder.Get()));
 }
 
 // Whatever happens to a decoder, somebody asks for the key frame that the next one needs.

@@ -62,6 +62,24 @@ TEST(LossWatch, HidesWhatRefersToALostPicture) {
     }
 }
 
+// Two key frames in a row get lost whole, so that the last number comes again.
+TEST(LossWatch, HidesAllUpToAKeyFrameThatArrives) {
+    const struct {
+        uint16_t number;
+        bool decodes;
+    } frames[]{{0, true},  {3, false}, {1, false}, {2, false}, {1, false},
+               {2, false}, {3, false}, {0, true},  {1, true}};
+    CLossWatch watch;
+    for (const auto& frame : frames) {
+        const KivFrameInfo info{.codec = KIV_RTP_AV1,
+                                .temporal_id = frame.number % 2u,
+                                .max_temporal_id = 1,
+                                .frame_num = frame.number,
+                                .key_frame = frame.number == 0};
+        EXPECT_EQ(watch.CanDecode(info), frame.decodes) << &frame - frames;
+    }
+}
+
 TEST(LossWatch, LeavesSendersAloneThatNumberOtherwise) {
     const Stream streams[]{
         {{0, 1}, 0, [](uint32_t place) { return place; }},                  // without the number of layers

@@ -115,6 +115,19 @@ TEST_F(NoticeTest, AKeyFrameThatArrivesIsNotAskedFor) {
     EXPECT_EQ(m_heard.Count("key"), 0);
 }
 
+// It has arrived by the time at which a loss before it is found. A request that names a picture behind it would
+// bring another one.
+TEST_F(NoticeTest, AKeyFrameThatWasDecodedIsNotAskedFor) {
+    const FedStream stream(160, 90, 9);
+    m_channel = MakeListenChannel(1);
+    m_channel->SetNotifySink(&m_heard);
+    m_channel->Start();
+    for (const uint16_t number : {0, 1, 2, 3, 5, 6, 8, 9, 10})  // the ninth is the first one again
+        stream.Feed(*m_channel, number, 100 + number * 33, number);
+    KivTesting::AdvanceTime(1000000);
+    EXPECT_EQ(m_heard.Count("key"), 0);
+}
+
 // Some stacks hand over whole pictures, which begin with what isn't one.
 TEST_F(NoticeTest, KeyFramesAreKnownBehindMetadata) {
     const std::pair<Bytes, bool> kUnits[]{
