@@ -11,6 +11,7 @@
 #include "KivClientExports.h"
 #include "KivComScope.h"
 #include "KivHardwareRuntimes.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivMFAllowList.h"
 #include "KivMFPlatform.h"
@@ -57,8 +58,8 @@ struct Startup {
 };
 
 Startup& GetStartup() {
-    static Startup& startup = *new Startup;  // threads may still use it when static objects end
-    return startup;
+    static KivLasting<Startup> startup;
+    return *startup;
 }
 
 void SetPool(KivPtr<IKivVideoSampleAllocator> pool) {

@@ -1,10 +1,12 @@
 #include "KivProcessState.h"
 
+#include "KivLasting.h"
+
 namespace torva {
 
 KivProcessState& KivGetProcessState() {
-    static KivProcessState& state = *new KivProcessState;
-    return state;
+    static KivLasting<KivProcessState> state;
+    return *state;
 }
 
 }  // namespace torva

@@ -95,8 +95,8 @@ enum KivRenderOption : uint32_t {
     KIV_RENDER_IMMERSIVE_SHARE = 0,  // uint32_t: on or off
 };
 
-// What only renderers in a window have. The first two are for the window's own thread: the host tells of a new
-// display configuration, and of each new size or place of the window.
+// The first two are for the window's own thread: the host tells of a new display configuration, and of each new
+// size or place of the window. Renderers without a window have the interface for their mode, GDI or Direct2D.
 class IKivVideoRendererWinProfile : public IPnUnknown {
 public:
     static constexpr KivIid kIid{0x306950BF, 0x6FAC, 0x429E, {0x91, 0x2D, 0x25, 0x36, 0x04, 0x5C, 0x71, 0x85}};

@@ -36,8 +36,9 @@ struct KivAdapterLuid {
 // The same for pictures in an adapter's memory, ZelBGRA32Flip and ZelNV12 of even size: one pool for each
 // adapter. ZEL_E_PLATFORM: it can't hold any.
 //
-// Map a picture (MapToRead) before it is delivered, and leave it so: its last Release ends that. Others are
-// refused. So is such a pool where the engine wants one for pictures of its own.
+// Send channels, pipelines and composites take a picture that is mapped (MapToRead) and stays so: its last
+// Release ends that. Renderers refuse it all the same, as the engine does such a pool where it wants one for
+// pictures of its own.
 KivResult CreateVideoSampleGpuAllocator2(KivAdapterLuid adapter, IKivVideoSampleAllocator** out,
                                          uint32_t reduce_interval, uint32_t max_idle);
 KivResult CreateVideoSampleGpuAllocator(KivAdapterLuid adapter, IKivVideoSampleAllocator** out);

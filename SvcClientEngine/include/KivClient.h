@@ -1,7 +1,8 @@
 #pragma once
 
-// All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface. Why something
-// was refused is told by the log alone: TraceControl.h says where it goes and how to hear more.
+// All that a host needs for a call: start, engine, channels, pictures, the RTP stack's interface. KivResult.h
+// names the answers. What failed behind a call is told by the log alone: TraceControl.h says where it goes and
+// how to hear more.
 
 #include "CPnUnknown.h"
 #include "IKivEngine.h"

@@ -82,7 +82,7 @@ torva::IKivDecoder* TorvaKivCreateVideoDecoder(uint32_t video_type, uint32_t cod
 void TorvaKivDestroyVideoDecoder(torva::IKivDecoder* decoder);
 
 // The pixel framework and the mask coder, whose headers lie with them: kivvp/IKivVP.h and
-// jbig2_generic_region_compression/src/ikiv_jbig2.h. Both answer 0 or a negative number.
+// jbig2_generic_region_compression/src/ikiv_jbig2.h. They answer 0, or anything else when they fail.
 int32_t KivCreateVP(void** out, uint32_t version);
 int32_t KivDestroyVP(void* handle, uint32_t version);  // the version that it was made with
 int32_t createKivJbig2Dec(kivLjbig2::ikiv_jbig2Dec** out);

@@ -6,6 +6,7 @@
 #include <cstddef>
 
 #include "IHWMediaCodec.h"
+#include "KivDataDumpFlag.h"
 #include "KivResult.h"
 
 namespace torva {
@@ -34,7 +35,7 @@ void TorvaKivVideoCapFramework(torva::KivVideoCapFrameworkInfo* info);
 KivResult TorvaKivSetEnableVirtualCamera(bool enable);  // kept; without effect here
 
 // Streams written to files for diagnosis, and where to.
-KivResult TorvaKivSetDataDumpFlag(uint32_t mask);
+KivResult TorvaKivSetDataDumpFlag(uint32_t mask);  // of KivDataDumpFlag
 KivResult TorvaKivSetDataDumpPath(const char* folder, uint32_t length);
 KivResult TorvaKivSetClientLogPath(const char* folder, uint32_t length);  // kept; without effect here
 

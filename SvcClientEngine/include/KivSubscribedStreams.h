@@ -44,7 +44,7 @@ static_assert(offsetof(KivVideoEncCapability, maxPicSize) == 68);
 
 // Everything that the receivers of a send stream subscribed to.
 struct KivSubscribedStreams {
-    uint32_t uNumStreams;
+    uint32_t uNumStreams;  // 1 to 6; others are refused
     KivVideoEncCapability stStream[kMaxSubscribedStreams];
     bool operator==(const KivSubscribedStreams&) const = default;
 };

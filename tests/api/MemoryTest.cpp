@@ -21,6 +21,7 @@
 #include "KivScreen.h"
 #include "KivTesting.h"
 #include "KivTranscoderParam.h"
+#include "KivVideoEffectOption.h"
 #include "KoSingleton.h"
 #include "MakeAllocator.h"
 #include "SilentDecoderSink.h"
@@ -352,6 +353,11 @@ TEST(Memory, ProcessingAnswersWhenItIsShort) {
         show();
         EXPECT_TRUE(window->WaitForMoreThan(before, 5000)) << option;
     }
+    KivPtr<IKivPortraitFilter> filter;
+    ASSERT_EQ(TorvaKivCreatePortraitFilter(filter.Out(), false), ZEL_S_OK);
+    const KivVideoEffectOption effects{.bEnableIPC = 1, .modeType = 2};
+    Starve("effects",
+           [&] { return filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &effects, sizeof(effects)); });
     Starve(
         "end", [&] { return processing.Reset(), ZEL_S_OK; }, [&] { make(), append(), show(); });
 }

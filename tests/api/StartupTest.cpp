@@ -27,6 +27,18 @@ protected:
     KivTestScope m_scope;
 };
 
+// The first calls of the process, which is why this test comes first.
+TEST_F(StartupTest, NeedsMemoryOnlyToBegin) {
+    KivTesting::KeepLog(-1);
+    {
+        const FailingAllocation allocation(0);
+        EXPECT_EQ(TorvaKivInit(0), ZEL_E_OUTOFMEMORY);
+    }
+    ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);
+    const FailingAllocation allocation(0);
+    EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
+}
+
 TEST_F(StartupTest, CountsItsCalls) {
     KivTesting::KeepLog(2);
     EXPECT_EQ(TorvaKivUninit(), ZEL_E_FAIL);

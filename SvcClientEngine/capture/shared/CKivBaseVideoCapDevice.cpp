@@ -8,6 +8,7 @@
 #include "CKivLateRelease.h"
 #include "KivCatchNoMemory.h"
 #include "KivComScope.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 #include "KoTimedWait.h"
@@ -32,8 +33,8 @@ struct Cameras {
     uint32_t count = 0;  // guarded by mutex
 };
 Cameras& GetCameras() {
-    static Cameras& cameras = *new Cameras;  // threads may outlive static objects
-    return cameras;
+    static KivLasting<Cameras> cameras;
+    return *cameras;
 }
 
 KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCameraCapability* capability) {

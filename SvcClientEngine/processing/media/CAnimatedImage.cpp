@@ -12,7 +12,7 @@ namespace torva {
 namespace {
 
 constexpr uint32_t kLeave = 1, kClear = 2, kRestore = 3;  // what becomes of a frame's part
-constexpr uint64_t kMostBytes = 0x7FFFFFFF;               // of a canvas
+constexpr uint64_t kMostPixels = 35'651'584;              // of a canvas, as in the largest films
 
 // Nothing if the file doesn't tell, or not as a value of that type; `result`, where wanted, is the query's.
 std::optional<uint32_t> Ask(IWICMetadataQueryReader& reader, LPCWSTR name, VARTYPE type,
@@ -61,7 +61,7 @@ bool CAnimatedImage::CreateResource(LPCWSTR path) {
         KivLog(0, "CKivImageDecoder::CreateResource(), GetGlobalMetadata failed,hr=", hr);
         return false;
     }
-    const bool fits = uint64_t{ToEven(m_width)} * ToEven(m_height) * 4 <= kMostBytes;
+    const bool fits = uint64_t{m_width} * m_height <= kMostPixels;
     hr = fits ? m_imaging->CreateBitmap(m_width, m_height, GUID_WICPixelFormat32bppPBGRA, WICBitmapCacheOnLoad,
                                         m_canvas.Out())
               : E_INVALIDARG;

@@ -67,6 +67,7 @@ private:
     template <class Function>
     void Change(Function function);
     void SetHighRate(bool high);
+    KivResult TakeOption(uint32_t id, const void* value, uint32_t size);
     void SetVideoEffectOption(const KivVideoEffectOption& option);
     void UpdateModelType();
     KivResult SetBrb(const void* value, uint32_t size);

@@ -91,6 +91,10 @@ KivResult CKivWinVideoPortraitFilter::SetBypassInferFilter(uint8_t bypass) {
 }
 
 KivResult CKivWinVideoPortraitFilter::SetOption(uint32_t id, const void* value, uint32_t size) {
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [=, this] { return TakeOption(id, value, size); });
+}
+
+KivResult CKivWinVideoPortraitFilter::TakeOption(uint32_t id, const void* value, uint32_t size) {
     const bool on = IsOn(value, size);
     switch (id) {
         case KIV_PROCESSING_OPTION_FACE_DETECT:

@@ -201,7 +201,7 @@ TEST_F(ImageTest, WhatIsNoImageOrFindsNoRoomWritesNothing) {
 
     // Only files with a canvas can be played.
     std::vector<uint8_t> huge = ReadFile(WriteAnimation({32, 32, {1}, false, true}));
-    std::fill_n(huge.begin() + 6, 4, uint8_t{0xFF});  // the size
+    std::fill_n(huge.begin() + 6, 4, uint8_t{0x3F});  // the size: a gigabyte
     for (const std::string& path :
          {WriteFile("still.png", png), WriteFile("huge.gif", huge), KivPlatformHome()}) {
         EXPECT_EQ(decoder->SetData(path.data(), path.size(), 0), ZEL_E_FAIL) << path;

@@ -89,6 +89,13 @@ TEST_F(MediaLibraryTest, ReadsManyKindsOfFiles) {
     }
 }
 
+TEST_F(MediaLibraryTest, PlaysNothingLargerThanFilms) {
+    std::vector<uint8_t> gif = ReadFile(WriteFilm({.encoder = "gif", .count = 2, .container = "gif"}));
+    std::fill_n(gif.begin() + 6, 4, uint8_t{0x18});  // the size
+    const std::string path = WriteFile("huge.gif", gif);
+    EXPECT_EQ(Make(zel::ZelAnimationFile)->SetData(path.data(), path.size(), 0), ZEL_E_FAIL);
+}
+
 TEST_F(MediaLibraryTest, SeeksAndTellsHowPicturesLie) {
     const std::string path = WriteFilm({.counterclockwise = 90});
     const auto decoder = Make(zel::ZelFilmFile);
