@@ -63,7 +63,7 @@ void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
     KivPtr<IKivVideoSample> i420;
     KivResult result = m_input.Read(pack, settings.GetAngle(), &i420);
     if (result == ZEL_S_OK && !ShowToFilters(i420.Get(), filters)) {
-        result = Process(std::move(i420), false, settings);
+        result = Process(std::move(i420), false, settings, nullptr);
     }
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0, "CKivVideoProcessing::Process, VideoRawDataPack Error = ", result);
@@ -79,8 +79,9 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
                                      .i420 = !settings.rgb_encoding || filters.portrait || filters.gesture};
     KivResult result = m_input.Read(sample, wishes, &pictures);
     if (result == ZEL_S_OK && !ShowToFilters(pictures.i420.Get(), filters)) {
-        result = pictures.original ? Process(std::move(pictures.original), pictures.is_shared, settings)
-                                   : Process(std::move(pictures.i420), false, settings);
+        result = pictures.original
+                     ? Process(std::move(pictures.original), pictures.is_shared, settings, nullptr)
+                     : Process(std::move(pictures.i420), false, settings, nullptr);
     }
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0, "CKivVideoProcessing::Process, IKivVideoSample Error = ", result);
@@ -94,11 +95,12 @@ bool CFramePipeline::ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Fi
     return static_cast<bool>(filters.portrait);
 }
 
+// Without a portrait filter the picture didn't come from one.
 KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_shared,
-                                  const ProcessingSettings& settings) {
+                                  const ProcessingSettings& settings,
+                                  const KivPtr<IKivPortraitFilter>& portrait) {
     if (m_ended) return ZEL_E_FAIL;
     const KivPtr<IKivVideoSample> given = picture;  // may be a host's: it goes without the lock
-    const KivPtr<IKivPortraitFilter> portrait = m_slots.Get().portrait;
     std::function<KivPersonMask()> find_mask;
     if (portrait) {
         find_mask = [filter = portrait.Get()] {
@@ -114,14 +116,16 @@ KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_share
     {
         const std::lock_guard lock(m_chain_lock);
         scene = m_stages.Process(picture, settings.stages, find_mask);
-        // The mask covers the whole picture, and is cut with it. Pictures that others share didn't come from
-        // the filter. One that looks for faces itself, or wants them, answers with a failure.
-        const bool find_faces = !portrait || is_shared || portrait->AttachMask(picture.Get()) != ZEL_S_OK;
+        // The mask covers the whole picture, and is cut with it. A filter that looks for faces itself, or wants
+        // them, answers with a failure.
+        const bool find_faces = !portrait || portrait->AttachMask(picture.Get()) != ZEL_S_OK;
         result = m_shaper.Shape(picture, settings.GetWishes(), settings.params.output, &geometry);
         if (result == ZEL_S_OK) Mark(picture, is_shared && picture == given, settings, find_faces);
     }
     if (scene) m_notify.Call([&](IKivVideoProcessingNotifySink& sink) { sink.OnSceneChangeState(*scene); });
     if (result != ZEL_S_OK) return result;
+    const KivPtr<IKivPortraitFilter> newest = m_slots.Get().portrait;
+    if (newest && newest != portrait) return ZEL_S_OK;  // it may hide what is seen here
     m_consumers.DoDeliverImage(picture.Get());
     TellGeometry(geometry);
     return ZEL_S_OK;
@@ -194,7 +198,9 @@ IKivBgSubSink* CFramePipeline::GetBackSink() {
         m_back_sink = CBackSink::Make([link = weak_from_this()](IKivVideoSample* sample) -> KivResult {
             if (!sample) return ZEL_E_INVALIDARG;
             const auto pipeline = link.lock();
-            return pipeline ? pipeline->Process(KivPtr(sample), false, pipeline->m_settings.Get()) : ZEL_E_FAIL;
+            if (!pipeline) return ZEL_E_FAIL;
+            return pipeline->Process(KivPtr(sample), false, pipeline->m_settings.Get(),
+                                     pipeline->m_slots.Get().portrait);
         });
     });
     return m_back_sink;

@@ -49,7 +49,8 @@ private:
 
     void ProcessSample(IKivVideoSample* sample);
     bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters);
-    KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings);
+    KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings,
+                      const KivPtr<IKivPortraitFilter>& portrait);
     void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
               bool find_faces);
     FaceList DetectFace(IKivVideoSample* picture, const FaceWishes& wishes);

@@ -16,9 +16,9 @@ public:
         uint32_t next = move(time_stamp, m_offset);
         if (m_last) {
             const auto get_ahead = [&](uint32_t time) { return static_cast<int32_t>(time - *m_last); };
-            // After a stray picture the source goes on as before it, in step with the sound.
+            // After a stray picture, or a late one, the source goes on as before it, in step with the sound.
             const uint32_t as_before = move(time_stamp, m_offset_before);
-            if (get_ahead(next) > kJump && get_ahead(as_before) > 0 && get_ahead(as_before) <= kJump) {
+            if (get_ahead(as_before) > 0 && get_ahead(as_before) <= kJump) {
                 m_offset = m_offset_before;
                 next = as_before;
             }

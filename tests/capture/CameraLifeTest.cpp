@@ -1,4 +1,5 @@
 #include "CameraLife.h"
+#include "RunOnMockTime.h"
 
 namespace kivtest {
 namespace {
@@ -119,6 +120,28 @@ TEST(CameraLifeTest, IsToldInTime) {
         const KivTestScope scope;
         EXPECT_EQ(Live(kDirectShow, life), life.heard);
     }
+}
+
+// A host that waits for the start does so once, and not for its end again.
+TEST(CameraLifeTest, AHungStartIsLeftBehind) {
+    const KivTestScope scope;
+    KivTesting::KeepLog(0);
+    KivTesting::SetTime(1'000'000'000);
+    KivTesting::SetCameras({kOrdinary});
+    Engine engine = MakeEngine(kDirectShow, ListCameras(kDirectShow).at(0));
+    const KivPtr<Consumer> consumer(new Consumer);
+    engine->AppendVideoDeliverer(consumer.Get());
+    Hang(true);
+    KivResult started = ZEL_S_OK;
+    EXPECT_EQ(RunOnMockTime([&] { started = engine->Start(true); }), 15000u);
+    EXPECT_EQ(started, ZEL_E_VIDEO_CAMERA);
+    Hang(false);
+    KivTesting::AdvanceTime(1'000'000);
+    EXPECT_TRUE(consumer->Take().empty());
+    EXPECT_EQ(engine->Start(true), ZEL_S_OK);
+    KivTesting::AdvanceTime(1'000'000);
+    EXPECT_FALSE(consumer->Take().empty());
+    engine->Stop();
 }
 
 }  // namespace

@@ -49,6 +49,7 @@ TEST(CameraRatesTest, HostsGetWhatTheCameraHas) {
         {"too fast", {Offer(kYuy2, 90, 90), Offer(kYuy2, 60, 60)}, 25, 25},
         {"the very one", {Offer(kYuy2, 5, 30, 128), Offer(kYuy2, 25, 25)}, 25, 25},
         {"tells none", {Offer(kYuy2, 0, 0)}, 25, 25},
+        {"none asked for", {Offer(kYuy2, 5, 30, 128), Offer(kYuy2, 5, 25)}, 0, 25},
         {"faster in another size", {Offer(kYuy2, 5, 10), Offer(kYuy2, 5, 30, 128)}, 30, 10},
     };
     int number = 0;  // each is another camera, since lists are kept

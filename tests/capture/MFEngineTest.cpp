@@ -145,6 +145,14 @@ TEST_F(MFEngineTest, AHungDriverDoesntKeepTheHost) {
     ASSERT_EQ(engine->Start(false), ZEL_S_OK);
     EXPECT_EQ(Hear(1), (Notes{"size 160x120", "start 0"}));
     engine->Stop();
+
+    // A camera that was only asked for its formats is open, too.
+    engine.Reset();
+    device = ListCameras(kMediaFoundation).at(0);
+    static_cast<torva::CKivMFVideoCaptureDevice&>(*device).GetReaderSink().SetMediaType(kSmall);
+    KivTesting::HangCamera(kCamera.instance, true);
+    EXPECT_EQ(measure([&] { device.Reset(); }), 1200u);
+    KivTesting::HangCamera(kCamera.instance, false);
 }
 
 TEST_F(MFEngineTest, AnswersQuestions) {

@@ -252,6 +252,7 @@ TEST_F(ThreadsTest, MayEndInItsOwnCalls) {
         EXPECT_TRUE(Comes([&] { return ended.load(); }));
         if (deed == kDetach) {
             EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));
+            EXPECT_LE(call.rtp.codecs.size(), 1u) << "it was called once more";
         }
         call.channel.Reset();
         EXPECT_TRUE(Comes([&] { return call.rtp.references == 0; }));

@@ -30,6 +30,17 @@ TEST_F(TimeStampsTest, AClipThatIsRepeatedGoesOnAtItsPace) {
     for (int i = 0; i < 10; ++i) EXPECT_LE(Send(1000), 1) << i;
 }
 
+// Each late picture would otherwise move all that follow.
+TEST_F(TimeStampsTest, LatePicturesMoveNoOthers) {
+    Send(9000);
+    Send(1000);  // the camera was restarted
+    const uint32_t first = m_last;
+    for (uint32_t i = 1; i <= 900; ++i) {
+        m_last = m_stamps.Correct(1000 + (14 + i) * 33 - (i % 10 == 5 ? 40 : 0), 1);
+    }
+    EXPECT_EQ(m_last - first, 900 * 33u);
+}
+
 TEST_F(TimeStampsTest, ANewSourceHasAClockOfItsOwn) {
     for (const uint32_t begin : {5000, 4700, 5100, 4400}) {
         m_stamps.BeginSource();

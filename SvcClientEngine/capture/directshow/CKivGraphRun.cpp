@@ -86,13 +86,13 @@ KivResult CKivGraphRun::StartThread() {
 }
 
 KivResult CKivGraphRun::WaitForStart() {
-    const bool done = WaitForSingleObject(m_started.Get(), kStartLimit) == WAIT_OBJECT_0;
-    return done ? m_result.load() : ZEL_E_VIDEO_CAMERA;
+    m_is_left = !KivAwaitDriver(m_started.Get(), kStartLimit);
+    return m_is_left ? ZEL_E_VIDEO_CAMERA : m_result.load();
 }
 
 void CKivGraphRun::Stop() {
     RequestStop();
-    if (End() == CKivCallGate::End::kIdle && m_thread) KivAwaitDriver(m_thread, kStopLimit);
+    if (End() == CKivCallGate::End::kIdle && m_thread && !m_is_left) KivAwaitDriver(m_thread, kStopLimit);
 }
 
 void CKivGraphRun::RunGraph() {

@@ -70,6 +70,7 @@ private:
     CKivEvent m_restart;
     CKivEvent m_ended;  // the camera is free
     HANDLE m_thread = nullptr;
+    std::atomic<bool> m_is_left{false};  // somebody has waited for its start in vain
     const uint32_t m_begin_tick;
     std::atomic<KivResult> m_result{ZEL_E_FAIL};
     std::atomic<uint32_t> m_start_tick{0};

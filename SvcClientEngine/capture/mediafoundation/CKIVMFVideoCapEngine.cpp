@@ -82,17 +82,18 @@ KivResult CKIVMFVideoCapEngine::Open(const Run& run) {
         KivLogThis(0, "CKivVideoCapEngine::Start() Failed to SetTimer.   errorcode=", GetLastError());
         return ZEL_E_VIDEO_CAMERA;
     }
+    constexpr HRESULT kGivenUp = E_ABORT;
     const auto result = std::make_shared<std::atomic<HRESULT>>(E_FAIL);
     const auto open = [=, &camera = m_device->GetReaderSink(), wanted = m_format] {
         const HRESULT started = camera.StartCapture(wanted, run);
         if (SUCCEEDED(started)) run->OnOpened();
-        // Somebody may have stopped it meanwhile, and found nothing to stop.
-        if (run->GetGate().IsClosed()) camera.StopCapture(run.get());
-        *result = started;
+        // Nobody may wait for it any more, or somebody have stopped it meanwhile, and found nothing to stop.
+        if (result->exchange(started) == kGivenUp || run->GetGate().IsClosed()) camera.StopCapture(run.get());
     };
     KivCallDriver(open, CKivCaptureWatch::kStartLimit);
-    KivLogThis(2, "CKIVMFVideoCapEngine::Start() Result = ", result->load());
-    return KivMFResultToCode(*result);
+    const HRESULT started = result->exchange(kGivenUp);
+    KivLogThis(2, "CKIVMFVideoCapEngine::Start() Result = ", started);
+    return KivMFResultToCode(started);
 }
 
 KivResult CKIVMFVideoCapEngine::Stop() {

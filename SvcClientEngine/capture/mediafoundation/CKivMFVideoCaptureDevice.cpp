@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
 
@@ -38,7 +39,8 @@ CKivMFVideoCaptureDevice::CKivMFVideoCaptureDevice(KivPtr<IMFActivate> activate)
 CKivMFVideoCaptureDevice::~CKivMFVideoCaptureDevice() {
     KivLogThis(2, "~CKivMFVideoCaptureDevice()");
     WaitForQuery();
-    m_reader_sink->Close();
+    // Who has read its formats has left it open. Its driver may hang, and this thread be the timers' own.
+    KivCallDriver([camera = m_reader_sink, platform = m_platform] { camera->Close(); }, kKivLongestCallMs);
 }
 
 HRESULT CKivMFVideoCaptureDevice::Init(int32_t index) {

@@ -10,6 +10,8 @@ namespace torva {
 
 namespace {
 
+constexpr float kUsualRate = 30;  // for those who ask for none
+
 std::optional<float> ReadRate(IMFMediaType& type, const GUID& key) {
     UINT64 ratio = 0;
     if (FAILED(type.GetUINT64(key, &ratio)) || static_cast<uint32_t>(ratio) == 0) return std::nullopt;
@@ -54,7 +56,7 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
     std::optional<KivMFChoice> best;
     float best_distance = 0;
     std::optional<size_t> first;
-    const float rate = wanted.frame_rate;
+    const float rate = wanted.frame_rate > 0 ? wanted.frame_rate : kUsualRate;
     for (size_t i = 0; i < types.size(); ++i) {
         if (types[i].video_type == zel::ZelVideoTypeNone) continue;
         if (!first) first = i;

@@ -38,7 +38,9 @@ public:
     explicit CKivCaptureFrames(const char* caller) : m_caller(caller) { ResetIntervals(); }
 
     // Before pictures come. Without a rate all of them are accepted.
-    void SetTargetRate(float frame_rate) { m_filter.emplace().Reset(frame_rate); }
+    void SetTargetRate(float frame_rate) {
+        if (frame_rate > 0) m_filter.emplace().Reset(frame_rate);
+    }
     void ResetIntervals();
     void ForgetSize() { m_size = 0; }  // the host is told the next picture's in any case
     void ResetCount() { m_count = 0; }

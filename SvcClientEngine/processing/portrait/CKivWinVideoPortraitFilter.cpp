@@ -116,9 +116,9 @@ KivResult CKivWinVideoPortraitFilter::DeliverImage(IKivVideoSample* sample) {
 // The last release may come in the sink: from there on only what is held here is used.
 void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
     const std::shared_ptr<CPortraitWork> work = m_work;
+    const uint32_t number = work->exit.TakeNumber();
     const PortraitSettings wishes = work->settings.Get();
     const KivVideoFormat format = KivGetFormat(sample);
-    const uint32_t number = work->exit.TakeNumber();
     KivLogEvery(900, 2, "CKivWinVideoPortraitFilter::Process(), pSample = ", static_cast<const void*>(sample));
     if (!wishes.effects.Any()) return work->exit.Deliver(number, KivPtr(sample));
 

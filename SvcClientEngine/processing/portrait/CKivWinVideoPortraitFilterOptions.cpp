@@ -33,6 +33,8 @@ void CKivWinVideoPortraitFilter::Change(Function function) {
         settings.budgets = GetEffectBudgets(settings.effects, settings.high_rate);
         now = settings;
     });
+    // Pictures that show the room may still wait for a slow sink.
+    if (now.effects.background && !before.effects.background) m_work->exit.DropAll();
     if (!now.effects.ChangePictures()) m_work->statistics.EndWindow();
     if (now.budgets != before.budgets) TraceBudgets(before.budgets, now.budgets, this);
 }

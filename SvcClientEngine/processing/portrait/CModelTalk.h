@@ -17,7 +17,7 @@ public:
     // A new picture of that size: the rest is about it.
     void Begin(KivPictureSize frame);
     // A picture that has just been asked about needn't be again, and a process that doesn't answer, which costs
-    // half a second each time, is left alone for a while.
+    // up to half a second, is left alone for a while.
     bool IsDue(uint32_t time) const;
     // Its B, G, R bytes, made smaller, and its time. False: no answer, and the output is as it was.
     bool Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis);

@@ -8,11 +8,20 @@
 namespace torva {
 
 void CPictureExit::SetSink(IKivBgSubSink* sink) {
-    decltype(m_waiting) old;  // go without the lock
+    Waiting dropped;
     const std::lock_guard lock(m_mutex);
-    if (std::exchange(m_sink, sink) == sink) return;
+    if (std::exchange(m_sink, sink) != sink) Drop(dropped);
+}
+
+void CPictureExit::DropAll() {
+    Waiting dropped;
+    const std::lock_guard lock(m_mutex);
+    Drop(dropped);
+}
+
+void CPictureExit::Drop(Waiting& dropped) {
     m_last = m_newest;
-    m_waiting.swap(old);
+    m_waiting.swap(dropped);
     m_count = 0;
 }
 

@@ -68,7 +68,10 @@ void CPortraitWork::Analyse(Task& task, const PortraitSettings& wishes) {
     const bool in_turn = m_pictures++ % 2 == 0 || wishes.option.bEnablePEF != 0;
     if (!wishes.AsksModels() || !(in_turn || is_needed)) return;
     // It is asked for each picture, so that it knows the rate; but what is needed goes in any case.
-    const bool in_budget = m_model_rate.CheckFrame(time) || wishes.every_picture;
+    // Where they are taken in at that rate already, a second choice would now and then leave one to an old
+    // mask.
+    const bool is_chosen = !wishes.synchronous && wishes.budgets.required <= wishes.budgets.infer;
+    const bool in_budget = m_model_rate.CheckFrame(time) || is_chosen || wishes.every_picture;
     if (!(in_budget || is_needed) || !m_talk.IsDue(time)) return;
 
     if (!Shrink(task, wishes.model_size)) return;

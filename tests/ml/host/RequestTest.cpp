@@ -308,8 +308,15 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
     EXPECT_EQ(result->motionIoU, 0);
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 
-    EXPECT_FALSE(ask(Question(256, 144, 3, 3, {PictureOrder::kKeepSilent, 0, 0})));
+    const Question unanswered(256, 144, 3, 3, {PictureOrder::kKeepSilent, 0, 0});
+    const auto begin = Clock::now();
+    EXPECT_FALSE(ask(unanswered));
+    EXPECT_GE(MillisecondsSince(begin), 499);
     EXPECT_TRUE(mask.holds(question.mask()));
+    EXPECT_LT(FindShortestTime([&] { ask(unanswered); }), 400) << "a host that has stopped";
+    const Question slow(256, 144, 3, 3, {PictureOrder::kAnswer, 300, 0});
+    EXPECT_TRUE(WaitUntil([&] { return ask(slow); }));
+    ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 
     result->timestamp = 33;
     for (const uint32_t wait : {300, 600})

@@ -105,7 +105,9 @@ protected:
     }
 
     KivPtr<IKivVideoSample> Draw(const KivPictureSize& size) {
+        m_draws = true;
         const auto picture = MakePicture(size.width, size.height, m_time += 33, {128, 128, 128});
+        m_draws = false;
         const KivPictureView view = KivViewSample(picture.Get());
         const uint32_t half = size.width / 2, stripe = std::max(half / 80, 1u), width = half / 4;
         const uint32_t left = m_step * 7 % 16 * (half - width) / 16;
@@ -137,6 +139,7 @@ protected:
     }
 
     void Look(IKivVideoSample* picture) {
+        if (const auto call = std::exchange(m_in_consumer, nullptr)) call();
         if (!m_looks) return;
         const KivPictureView view = KivViewSample(picture);
         int room = 0, person = 0;
@@ -157,7 +160,9 @@ protected:
     uint32_t m_time = 1000;
     uint32_t m_step = 0;
     bool m_moves = true;
+    bool m_draws = false;  // takes the camera's own sample
     bool m_looks = true;
+    std::function<void()> m_in_consumer;  // called once
     std::atomic<bool> m_shown_person{false};
 };
 
@@ -248,6 +253,45 @@ TEST_F(RoomTest, IsHiddenWhenNobodyTellsWhereThePersonIs) {
     find();
     AskModels(false);
     EXPECT_FALSE(ShowsPerson());
+}
+
+TEST_F(RoomTest, IsHiddenAsSoonAsItIsWanted) {
+    AttachNew();
+    SetEffects(*m_filter, kBackground);
+    // A picture waits behind one that the consumer has.
+    m_in_consumer = [&] {
+        SetEffects(*m_filter, 0);
+        Show();
+        SetEffects(*m_filter, kBackground);
+    };
+    EXPECT_TRUE(ShowsPerson());
+
+    // The filter comes while a picture without one is in work.
+    Attach(nullptr);
+    auto& pool = static_cast<WatchedPool&>(*m_pool);
+    bool is_attached = false;
+    pool.on_sample = [&] {
+        if (m_draws || std::exchange(is_attached, true)) return;
+        Attach(m_filter.Get());
+    };
+    Show();
+    pool.on_sample = nullptr;
+    EXPECT_TRUE(is_attached);
+    EXPECT_TRUE(ShowsPerson());
+}
+
+TEST_F(RoomTest, IsHiddenInEachPicture) {
+    AttachNew();
+    EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
+    m_filter->SetSyncProcess(0);
+    m_filter->SetBypassInferFilter(0);
+    for (int i = 0; i < 400; ++i) {
+        if (i % 50 < 2) AskModels(i % 50 == 1);
+        m_time += i % 3 / 2;
+        Show(1, {256, 144});
+        WaitForTheThread();
+    }
+    EXPECT_TRUE(m_shown_person);
 }
 
 TEST_F(RoomTest, IsHiddenWithoutMemory) {
