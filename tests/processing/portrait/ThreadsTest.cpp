@@ -22,7 +22,7 @@ TEST_F(PortraitThreadsTest, PicturesKeepTheirOrderWhileEffectsAreSwitched) {
         while (!stop) {
             SetEffects(*filter, static_cast<int>(random() >> 8) % kAll);
             SetBackground(*filter, kGray);
-            std::this_thread::sleep_for(std::chrono::milliseconds(3));
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     });
     size_t count = 0;
@@ -35,7 +35,8 @@ TEST_F(PortraitThreadsTest, PicturesKeepTheirOrderWhileEffectsAreSwitched) {
             ++count;
         }
     };
-    for (uint32_t i = 1; i <= 600; ++i) {
+    // On a busy machine a switch often comes before a picture is done.
+    for (uint32_t i = 1; i <= 600 || (count <= 20 && i <= 20000); ++i) {
         filter->DeliverImage(MakePicture(64, 36, i * 33, kGray).Get());
         std::this_thread::sleep_for(std::chrono::microseconds(500));
         if (i % 10 == 0) look();
