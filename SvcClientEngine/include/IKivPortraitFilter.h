@@ -12,8 +12,10 @@ struct KivVideoFormatEx;
 // What SetOption takes beside KIV_PROCESSING_OPTION_GESTURE_FILTER and _VBG, which are switches of one byte
 // here, and _BRB to _TOUCHUP. A value's size is in brackets.
 enum KivPortraitOption : uint32_t {
-    KIV_PORTRAIT_OPTION_AUX_FLAG = 11,  // (1) set by the pipeline, as is KIV_PROCESSING_OPTION_FACE_DETECT
-    KIV_PORTRAIT_OPTION_EFFECTS = 15,   // (36) KivVideoEffectOption, with bEnableIPC 1 and a modeType
+    // (1) set by the pipeline, as are KIV_PROCESSING_OPTION_FACE_DETECT and, before the first picture that is
+    // turned by another angle, _VIDEO_ROTATION
+    KIV_PORTRAIT_OPTION_AUX_FLAG = 11,
+    KIV_PORTRAIT_OPTION_EFFECTS = 15,  // (36) KivVideoEffectOption, with bEnableIPC 1 and a modeType
     KIV_PORTRAIT_OPTION_TAG = 27,  // (4) one less than the tag that finished pictures have with their regions
 };
 
@@ -39,7 +41,7 @@ public:
     virtual KivResult SetBgImg(KivVideoFormatEx* format, const void* data, uint32_t size, uint32_t extra) = 0;
     virtual KivResult SetBlurSigma(float image_sigma, float edge_sigma) = 0;
     virtual KivResult Reserved7() = 0;
-    virtual KivResult StopQueue() = 0;
+    virtual KivResult StopQueue() = 0;  // what comes next may be another camera's
     virtual KivResult GetParams(uint32_t id, void* value, uint32_t size) = 0;
     virtual KivResult SetOption(uint32_t id, const void* value, uint32_t size) = 0;
 

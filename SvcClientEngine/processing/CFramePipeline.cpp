@@ -62,7 +62,8 @@ void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
     const CEffectSlots::Filters filters = m_slots.Get();
     KivPtr<IKivVideoSample> i420;
     KivResult result = m_input.Read(pack, settings.GetAngle(), &i420);
-    if (result == ZEL_S_OK && !ShowToFilters(i420.Get(), filters)) {
+    const uint32_t angle = (pack.rotation + settings.GetAngle()) % 360;
+    if (result == ZEL_S_OK && !ShowToFilters(i420.Get(), filters, angle)) {
         result = Process(std::move(i420), false, settings, nullptr);
     }
     if (result != ZEL_S_OK) {
@@ -78,7 +79,7 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
                                      .keeps_type = settings.rgb_encoding,
                                      .i420 = !settings.rgb_encoding || filters.portrait || filters.gesture};
     KivResult result = m_input.Read(sample, wishes, &pictures);
-    if (result == ZEL_S_OK && !ShowToFilters(pictures.i420.Get(), filters)) {
+    if (result == ZEL_S_OK && !ShowToFilters(pictures.i420.Get(), filters, wishes.angle)) {
         result = pictures.original
                      ? Process(std::move(pictures.original), pictures.is_shared, settings, nullptr)
                      : Process(std::move(pictures.i420), false, settings, nullptr);
@@ -89,10 +90,16 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
 }
 
 // True: the portrait filter has the picture, and hands it back when it is finished.
-bool CFramePipeline::ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters) {
+bool CFramePipeline::ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters,
+                                   uint32_t angle) {
     if (filters.gesture) filters.gesture->DeliverImage(i420);
-    if (filters.portrait) filters.portrait->DeliverImage(i420);
-    return static_cast<bool>(filters.portrait);
+    if (!filters.portrait) return false;
+    // Where the person was before a half turn, there is the room now.
+    if (m_shown_angle.exchange(angle) != angle) {
+        filters.portrait->SetOption(KIV_PROCESSING_OPTION_VIDEO_ROTATION, &angle, sizeof(angle));
+    }
+    filters.portrait->DeliverImage(i420);
+    return true;
 }
 
 // Without a portrait filter the picture didn't come from one.

@@ -48,7 +48,7 @@ private:
     void StartLibrary();
 
     void ProcessSample(IKivVideoSample* sample);
-    bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters);
+    bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters, uint32_t angle);
     KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings,
                       const KivPtr<IKivPortraitFilter>& portrait);
     void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
@@ -85,6 +85,7 @@ private:
     CKivHostLink<IKivVideoProcessingNotifySink> m_notify;
     CDelivererMgr m_consumers;
     CEffectSlots m_slots;
+    std::atomic<uint32_t> m_shown_angle{0};  // by which the portrait filter's last picture was turned
     std::once_flag m_back_sink_made;
     IKivBgSubSink* m_back_sink = nullptr;
     KivGuarded<ToldGeometry> m_told;

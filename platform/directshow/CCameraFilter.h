@@ -24,6 +24,7 @@ public:
     DECLARE_IUNKNOWN
 
     explicit CCameraFilter(std::shared_ptr<CCamera> camera);
+    ~CCameraFilter() override { m_camera->EnterDriver(); }
 
     CAnalogPin* GetAnalogInput() const { return m_analog_input.get(); }  // null: it has none
     void ReportLoss();                                                   // on its streaming thread

@@ -142,6 +142,14 @@ TEST(CameraLifeTest, AHungStartIsLeftBehind) {
     KivTesting::AdvanceTime(1'000'000);
     EXPECT_FALSE(consumer->Take().empty());
     engine->Stop();
+    engine.Reset();
+
+    // A camera that was only asked for its formats is bound, too.
+    Device device = ListCameras(kDirectShow).at(0);
+    EXPECT_FALSE(ReadFormats(device).empty());
+    Hang(true);
+    EXPECT_EQ(RunOnMockTime([&] { device.Reset(); }), 1200u);
+    Hang(false);
 }
 
 }  // namespace

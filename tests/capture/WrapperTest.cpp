@@ -33,7 +33,7 @@ protected:
             torva::IKivVideoCapDevice* inner = nullptr;
             char name[100] = {};
             uint32_t length = sizeof(name);
-            device->GetFriendlyName(name, &length);
+            if (device->GetFriendlyName(name, &length) != ZEL_S_OK) length = 0;
             const bool is_dshow = device->QueryCapDevice(torva::KIV_CAP_FRAMEWORK_DSHOW, &inner) == ZEL_S_OK;
             list.push_back((is_dshow ? "D " : "M ") + std::string(name, length));
             devices.push_back(device);
@@ -55,6 +55,10 @@ TEST_F(WrapperTest, CamerasComeByTheWayThatNamesThem) {
     EXPECT_EQ(List(4), Notes{"none"});
     KivTesting::SetCameras({Make("usb#a", "A"), Make("usb#b", "")});
     EXPECT_EQ(List(3), (Notes{"D A", "D ", "framework 1"}));
+    // One that tells none, for example because it is being pulled out, takes no other along.
+    KivTesting::SetCameras({Make("usb#a", "A"), Make("usb#b", std::nullopt), Make("usb#c", "C")});
+    EXPECT_EQ(List(2), (Notes{"M A", "M C", "framework 2"}));
+    EXPECT_EQ(List(3), (Notes{"D A", "D ", "D C", "framework 1"}));
     KivTesting::SetCameras({});
     EXPECT_EQ(List(0), Notes{"framework 2"});
     EXPECT_EQ(List(3), Notes{"framework 1"});

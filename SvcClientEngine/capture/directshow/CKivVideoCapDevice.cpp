@@ -6,6 +6,7 @@
 
 #include "DriverGuard.h"
 #include "InterfaceHookFactory.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "KivTaskMemory.h"
 
@@ -118,6 +119,9 @@ CKivVideoCapDevice::~CKivVideoCapDevice() {
     KivLogThis(2, "KivVideoCapDevice::~CKivVideoCapDevice DShow");
     KivLogThis(2, "CKivVideoCapDevice::Uninit()");
     WaitForQuery();
+    // Its driver may hang, and this thread be the timers' own.
+    if (IBaseFilter* const filter = m_filter.Detach())
+        KivCallDriver([filter] { filter->Release(); }, kKivLongestCallMs);
 }
 
 bool CKivVideoCapDevice::IsDenylistedDevice() {

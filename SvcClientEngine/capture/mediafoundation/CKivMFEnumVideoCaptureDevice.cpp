@@ -22,6 +22,7 @@ KivResult CKivMFEnumVideoCaptureDevice::Init() {
         return ZEL_E_NOINTERFACE;
     }
     m_devices.clear();
+    m_has_nameless = false;
     if (!platform->EnumDeviceSources) {
         KivLogThis(0, "CKivMFEnumVideoCaptureDevice::Init() KivMFEnumDeviceSources = NULL ");
         return ZEL_E_NOINTERFACE;
@@ -53,22 +54,26 @@ HRESULT CKivMFEnumVideoCaptureDevice::ListDevices(const KivMFFunctions& platform
     for (UINT32 i = 0; i < count; ++i) found[i] = KivAdopt(sources[i]);
     for (const auto& source : found) {
         const KivPtr device(new CKivMFVideoCaptureDevice(source));
-        result = device->Init(static_cast<int32_t>(m_devices.size()));
-        if (FAILED(result)) {
-            KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() initialize video capture failed ");
-            return result;
+        const HRESULT named = device->Init(static_cast<int32_t>(m_devices.size()));
+        if (SUCCEEDED(named)) {
+            m_devices.push_back(device);
+            continue;
         }
-        m_devices.push_back(device);
+        // It may be being pulled out: the others stay.
+        KivLogThis(2, "CKivMFEnumVideoCaptureDevice::Init() initialize video capture failed ");
+        m_has_nameless = true;
+        result = named;
     }
-    return S_OK;
+    return m_devices.empty() ? result : S_OK;
 }
 
 bool CKivMFEnumVideoCaptureDevice::HasDeviceName() const {
-    const bool named = std::all_of(m_devices.begin(), m_devices.end(), [](const auto& device) {
-        char name[512];
-        uint32_t length = sizeof(name);
-        return device->GetFriendlyName(name, &length) == ZEL_S_OK && length != 0;
-    });
+    const bool named =
+        !m_has_nameless && std::all_of(m_devices.begin(), m_devices.end(), [](const auto& device) {
+            char name[512];
+            uint32_t length = sizeof(name);
+            return device->GetFriendlyName(name, &length) == ZEL_S_OK && length != 0;
+        });
     if (!named) KivLogThis(1, "CKivMFEnumVideoCaptureDevice::HasDeviceName() -- device no name!");
     return named;
 }

@@ -11,7 +11,7 @@ class CKivMFEnumVideoCaptureDevice final : public CPnUnknown<IKivEnumVideoCapDev
 public:
     KivResult Init();  // again: looks for them anew
     size_t GetDeviceCount() const { return m_devices.size(); }
-    bool HasDeviceName() const;  // all of them have one
+    bool HasDeviceName() const;  // all cameras have one, also those that were left out for it
 
     KivResult Next(IKivVideoCapDevice** device) override;
     KivResult Skip(uint32_t) override { return ZEL_E_NOTIMPL; }
@@ -24,6 +24,7 @@ private:
     HRESULT ListDevices(const KivMFFunctions& platform);
 
     std::vector<KivPtr<CKivMFVideoCaptureDevice>> m_devices;
+    bool m_has_nameless = false;  // that aren't listed
     size_t m_next = 0;
 };
 

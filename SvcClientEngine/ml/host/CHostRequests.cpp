@@ -110,12 +110,8 @@ bool CHostRequests::askMask(const KivModelPicture& picture, uint8_t* mask, uint3
 
 bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput& result, bool skip_analysis) {
     const uint64_t room = result.mask ? uint64_t{result.maskWidth} * result.maskHeight : 0;
-    // Video stands still meanwhile: a host that may have stopped gets less time at first, but one that is slow
-    // must get through.
-    constexpr uint32_t kBounds[] = {500, 125, 125, 250, 500};
-    const uint32_t unanswered = m_effects_unanswered;
-    const Question question{picture, ipc::Frame::kPerson, skip_analysis, kBounds[unanswered]};
-    const bool answered = ask(m_camera, question, &CHostChannels::effects, [&](ipc::FenwaAnswer& answer) {
+    const Question question{picture, ipc::Frame::kPerson, skip_analysis};
+    return ask(m_camera, question, &CHostChannels::effects, [&](ipc::FenwaAnswer& answer) {
         // A mask of another size is not this picture's, nor is what comes with it. For a picture like the one
         // before there may be none.
         const uint32_t length = ipc::ReadOnce(answer.maskLength);
@@ -134,8 +130,6 @@ bool CHostRequests::askFenwa(const KivModelPicture& picture, KivFenwaModelOutput
         Copy(result.relightingDetectorScore, answer.relightingDetectorScore);
         Copy(result.sceneConfidence, answer.sceneConfidence);
     });
-    m_effects_unanswered = answered ? 0 : std::min<uint32_t>(unanswered + 1, std::size(kBounds) - 1);
-    return answered;
 }
 
 bool CHostRequests::askContentBoxes(const KivModelPicture& picture, std::string& answer) {

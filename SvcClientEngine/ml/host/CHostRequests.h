@@ -42,7 +42,6 @@ private:
     Road m_camera{&CHostChannels::camera_pictures, {}};
     Road m_shared{&CHostChannels::shared_pictures, {}};
     std::atomic<uint32_t> m_last_number{0};
-    std::atomic<uint32_t> m_effects_unanswered{0};  // the last questions, up to the longest bound
 };
 
 }  // namespace torva

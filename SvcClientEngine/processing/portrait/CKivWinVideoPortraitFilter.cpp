@@ -136,7 +136,7 @@ void CKivWinVideoPortraitFilter::Process(IKivVideoSample* sample) {
         if (goes_out) work->exit.Deliver(number, KivPtr(sample));
         return;
     }
-    CPortraitWork::Task task{KivPtr(sample), nullptr, format, number};
+    CPortraitWork::Task task{KivPtr(sample), nullptr, format, number, work->view};
     if (IsWanted(wishes, goes_out, task)) {
         if (wishes.synchronous) {
             // The caller delivers: a host may wait for it with a lock that its sink takes. So may a report that
@@ -202,6 +202,7 @@ KivResult CKivWinVideoPortraitFilter::StopQueue() {
         const std::lock_guard lock(m_intake->mutex);
         std::swap(m_intake->task, task);
     }
+    ++m_work->view;
     m_work->statistics.Clear();
     KivLogThis(
         2, "CKivWinVideoPortraitFilter::StopQueue, m_pSample = ", static_cast<const void*>(task.picture.Get()));
@@ -226,6 +227,7 @@ KivResult CKivWinVideoPortraitFilter::AttachMask(IKivVideoSample* sample) {
 }
 
 KivResult CKivWinVideoPortraitFilter::SetBgSubSink(IKivBgSubSink* sink) {
+    ++m_work->view;
     m_work->exit.SetSink(sink);
     return ZEL_S_OK;
 }

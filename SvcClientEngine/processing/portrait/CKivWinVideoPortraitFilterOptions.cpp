@@ -118,6 +118,9 @@ KivResult CKivWinVideoPortraitFilter::TakeOption(uint32_t id, const void* value,
             Change([=](PortraitSettings& settings) { settings.tag = tag; });
             return ZEL_S_OK;
         }
+        case KIV_PROCESSING_OPTION_VIDEO_ROTATION:
+            ++m_work->view;
+            return ZEL_S_OK;
         case KIV_PROCESSING_OPTION_GESTURE_FILTER:
             m_work->node.SetGestureMode(on);
             Change([=](PortraitSettings& settings) { settings.effects.gestures = on; });

@@ -19,8 +19,8 @@ CModelTalk::CModelTalk(std::shared_ptr<IPersonModel> model)
     m_output->mask = m_mask.data();
 }
 
-void CModelTalk::Begin(KivPictureSize frame) {
-    m_picture = {frame, KivNowMs()};
+void CModelTalk::Begin(KivPictureSize frame, uint32_t view) {
+    m_picture = {frame, view, KivNowMs()};
 }
 
 bool CModelTalk::IsDue(uint32_t time) const {
@@ -56,8 +56,8 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
 }
 
 uint32_t CModelTalk::FindMask() const {
-    const bool fits =
-        m_missing == 0 && m_picture.size == m_known.size && m_picture.begun - m_known.begun <= kLongestUse;
+    const bool fits = m_missing == 0 && m_picture.size == m_known.size && m_picture.view == m_known.view &&
+                      m_picture.begun - m_known.begun <= kLongestUse;
     return fits ? m_mask_number : 0;
 }
 

@@ -14,10 +14,10 @@ class CModelTalk {
 public:
     explicit CModelTalk(std::shared_ptr<IPersonModel> model);
 
-    // A new picture of that size: the rest is about it.
-    void Begin(KivPictureSize frame);
+    // A new picture of that size: the rest is about it. No mask fits pictures of another view.
+    void Begin(KivPictureSize frame, uint32_t view);
     // A picture that has just been asked about needn't be again, and a process that doesn't answer, which costs
-    // up to half a second, is left alone for a while.
+    // half a second each time, is left alone for a while.
     bool IsDue(uint32_t time) const;
     // Its B, G, R bytes, made smaller, and its time. False: no answer, and the output is as it was.
     bool Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis);
@@ -46,6 +46,7 @@ private:
 
     struct Picture {
         KivPictureSize size{};
+        uint32_t view = 0;
         uint64_t begun = 0;  // ms
     };
     Picture m_picture;  // in hand

@@ -30,6 +30,7 @@ public:
         KivPtr<IKivVideoSample> small;    // for the models; null: to be made when it is needed
         KivVideoFormat format;            // the picture's
         uint32_t number = 0;
+        uint32_t view = 0;
     };
 
     CPortraitWork(KivPtr<IKivVideoSampleAllocator> pool, std::shared_ptr<IPersonModel> model,
@@ -41,6 +42,7 @@ public:
 
     // What any thread may use
     KivGuarded<PortraitSettings> settings;
+    std::atomic<uint32_t> view{0};  // changes with the camera, and with how its pictures lie
     CPictureExit exit;
     CLastMask last_mask;
     CPortraitStatistics statistics;

@@ -309,13 +309,11 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 
     const Question unanswered(256, 144, 3, 3, {PictureOrder::kKeepSilent, 0, 0});
-    const auto begin = Clock::now();
     EXPECT_FALSE(ask(unanswered));
-    EXPECT_GE(MillisecondsSince(begin), 499);
     EXPECT_TRUE(mask.holds(question.mask()));
-    EXPECT_LT(FindShortestTime([&] { ask(unanswered); }), 400) << "a host that has stopped";
     const Question slow(256, 144, 3, 3, {PictureOrder::kAnswer, 300, 0});
-    EXPECT_TRUE(WaitUntil([&] { return ask(slow); }));
+    EXPECT_TRUE(WaitUntil([&] { return ask(question) && !ask(unanswered) && ask(slow); }))
+        << "a busy machine gets its time also behind a missing answer";
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 
     result->timestamp = 33;

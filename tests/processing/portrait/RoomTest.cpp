@@ -80,10 +80,10 @@ protected:
         AskModels(true);
         Attach(m_filter.Get());
     }
-    void AskModels(bool on) {
+    void AskModels(bool on, bool about_each = true) {
         KivVideoEffectOption option;
         option.bEnableIPC = on;
-        option.bEnablePEF = 1;
+        option.bEnablePEF = about_each;
         option.modeType = 2;
         m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option));
     }
@@ -292,6 +292,38 @@ TEST_F(RoomTest, IsHiddenInEachPicture) {
         WaitForTheThread();
     }
     EXPECT_TRUE(m_shown_person);
+}
+
+TEST_F(RoomTest, IsHiddenWhenTheCameraIsAnotherOrTurned) {
+    AttachNew();
+    EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
+    AskModels(true, false);
+    m_moves = false;
+    uint32_t angle = 0;
+    const std::function<void()> changes[] = {
+        [&] {
+            angle = 180 - angle;
+            m_pipeline->SetOption(KIV_PROCESSING_OPTION_VIDEO_ROTATION, &angle, sizeof(angle));
+        },
+        [&] {
+            m_filter->StopQueue();
+            ++m_step;
+        },
+        [&] {
+            Attach(nullptr);
+            Attach(m_filter.Get());
+            ++m_step;
+        },
+    };
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        for (int i = 0; i < 4; ++i) {
+            change();
+            m_shown_person = false;
+            Show();
+            EXPECT_TRUE(m_shown_person);
+        }
+    }
 }
 
 TEST_F(RoomTest, IsHiddenWithoutMemory) {
