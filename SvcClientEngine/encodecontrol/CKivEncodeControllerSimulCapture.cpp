@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "CKivEncodeControllerSimul.h"
@@ -81,7 +82,11 @@ void CKivEncodeControllerSimul::xNotifyCaptureFormatChange() {
     if (!m_pEncodeControllerSink || m_cameraListAnalyzer.IsEmpty() || param.mode_num == 0) return;
     const uint32_t width = param.encode_width[param.mode_num - 1];
     const uint32_t height = param.encode_height[param.mode_num - 1];
-    const int32_t wanted = xGetResolutionClass(width, height);
+    // The 16:9 picture around the stream counts, which every camera gives alike: by the stream's own shape, two
+    // formats of different shapes may take turns for ever.
+    const auto [shorter, longer] = std::minmax({m_inputs.m_bEnable3DCapture ? width / 2 : width, height});
+    const int32_t wanted =
+        xGetResolutionClass(std::max(longer, shorter * 16 / 9), std::max(shorter, longer * 9 / 16));
     if (wanted == m_nLastCaptureClass) return;
 
     const int32_t last = std::exchange(m_nLastCaptureClass, wanted);

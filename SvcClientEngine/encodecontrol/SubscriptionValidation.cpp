@@ -11,7 +11,7 @@ namespace torva {
 
 namespace {
 
-constexpr uint32_t kDefaultFps = 30;
+constexpr uint32_t kMaxFps = 30;
 constexpr uint32_t kSmallestStreamBitrate = 100000;
 constexpr uint32_t kHighFpsShareMaxBitrate = 4000000;
 
@@ -77,7 +77,8 @@ const Fit& FindFit(const Validation& validation, KivVideoEncCapability& stream) 
 // Gives the stream the size of its class, which it returns.
 int32_t Classify(const Validation& validation, KivVideoEncCapability& stream, uint32_t& max_subscribed_size) {
     const ControlInputs& inputs = validation.inputs;
-    if (stream.uMaxFPS == 0) stream.uMaxFPS = kDefaultFps;
+    stream.uMaxFPS = Stricter(stream.uMaxFPS, kMaxFps);  // a set may have come while a screen was shared
+    if (stream.uMaxBitRate == 0) stream.uMaxBitRate = kMaxBitrate;
     const bool takes_4k = inputs.toggles.capture_4k_30fps && inputs.m_eSourceType == KIV_SOURCE_VIDEO &&
                           xFitSubscription(validation, stream, 3840, 2160, false);
     const Fit& fit = FindFit(validation, stream);

@@ -42,6 +42,7 @@ public:
     virtual KivResult OnSourceParameterChanged(uint32_t source_id, uint32_t kind, uint64_t value) = 0;
     virtual KivResult Reserved3() { return ZEL_S_OK; }
     // Bytes per second: the least that is of use, the most that is sent, the most that receivers asked for.
+    // `maximum` falls with the uplink: who measures no more than that never learns that there is room again.
     virtual KivResult OnRequiredBandwidthChanged(uint32_t minimum, uint32_t maximum, uint32_t subscribed) = 0;
     // The camera should be reopened with this format.
     virtual KivResult OnCaptureFormatChanged(const KivCameraCapability* format) = 0;

@@ -28,7 +28,8 @@ struct KivEncodedUnit {
     void* data_holder;  // always null
     uint32_t ssrc;      // received
     uint8_t reserved52;
-    const uint32_t* csi;  // received: the source within the stream; null stands for 0
+    // Received: the source within the stream; null stands for 0. Another one needs a key frame to begin with.
+    const uint32_t* csi;
     uint8_t vid_count;
     const uint8_t* vids;    // the receivers that get the unit; a receive channel reads the first
     uint32_t loss_reason;   // received: 0 to 3, counted where a picture is missing

@@ -18,7 +18,7 @@ struct KivVideoEncCapability {
     uint32_t uMaxMBPS;         // macroblocks per second; 0: the level's
     uint32_t uMaxFS;           // macroblocks; 0: the level's
     uint32_t uMaxFPS;
-    uint32_t uMaxBitRate;      // bit/s
+    uint32_t uMaxBitRate;      // bit/s; 0: no limit
     uint32_t uMaxNalUnitSize;  // bytes; 0: no limit
     uint32_t uMaxDPB;          // decoded pictures, in units of 8/3 macroblocks; 0: the level's
     uint8_t aVids[kMaxCapabilityVids];

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -32,8 +33,13 @@ struct EventWait {
     bool TryEnd();  // if the events allow it, and takes those that it got
 };
 
-// In the order of their beginning. Never destroyed: threads may still wait while the process ends.
-std::vector<EventWait*>& g_waits = *new std::vector<EventWait*>;
+// In the order of their beginning. Never destroyed: threads may still wait while the process ends. Waiting
+// needs no memory: there is room for more than a process has threads.
+std::vector<EventWait*>& g_waits = [] {
+    auto* const waits = new std::vector<EventWait*>;
+    waits->reserve(1000);
+    return std::ref(*waits);
+}();
 
 DWORD WaitForEvents(std::span<CEvent* const> events, bool all, DWORD milliseconds);
 

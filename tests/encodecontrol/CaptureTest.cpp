@@ -104,4 +104,22 @@ TEST_F(CaptureTest, TheCameraFollowsTheLargestStream) {
     EXPECT_EQ(sink.formats.size(), 2);
 }
 
+// The stream takes the shape of the camera's picture. That mustn't ask for the other format again.
+TEST_F(CaptureTest, FormatsOfTwoShapesDoNotTakeTurns) {
+    struct Camera {
+        KivCameraCapability small, large;
+    };
+    for (const Camera& camera : {Camera{{1, 640, 360, 5, 30}, {1, 1280, 960, 5, 30}},
+                                 {{1, 640, 480, 5, 30}, {1, 2560, 1080, 5, 30}}}) {
+        Offer({camera.small, camera.large});
+        ASSERT_EQ(Subscribe({Receiver(31, 3000000)}), ZEL_S_OK);
+        SetUplink(300000);
+        SetUplink(700000);  // 768x432, more than the small one shows
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(sink.formats.back().width, camera.large.width);
+            SetSource(KIV_SOURCE_VIDEO, sink.formats.back().width, sink.formats.back().height);
+        }
+    }
+}
+
 }  // namespace

@@ -25,6 +25,13 @@ TEST_F(SubscriptionTest, LevelGivesWhatTheReceiverLeavesOut) {
     EXPECT_EQ(taken.uMaxFS, 3600);
     EXPECT_EQ(taken.uMaxDPB, 6750);
     EXPECT_EQ(taken.uMaxFPS, 30);
+
+    // Shared screens take any rate, so who subscribed to one is limited when the camera follows.
+    controller->SetSourceType(KIV_SOURCE_SHARE);
+    ASSERT_EQ(Subscribe({receiver}), ZEL_S_OK);
+    controller->SetSourceType(KIV_SOURCE_VIDEO);
+    EXPECT_EQ(Subscribed().stStream[0].uMaxFPS, 30);
+    EXPECT_EQ(Record().encode_width[0], 1280);
 }
 
 TEST_F(SubscriptionTest, RefusedSetsLeaveTheOldOneInForce) {
@@ -111,6 +118,9 @@ TEST_F(SubscriptionTest, WhoTakesHardlyAnyBitsGetsTheSmallestPicture) {
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 1280);
     ASSERT_EQ(Subscribe({Receiver(31, 99999)}), ZEL_S_OK);
     EXPECT_EQ(Subscribed().stStream[0].uMaxWidth, 160);
+    ASSERT_EQ(Subscribe({Receiver(31, 0)}), ZEL_S_OK);  // no limit
+    EXPECT_EQ(Record().encode_width[0], 1280);
+    EXPECT_EQ(Record().max_bitrate[0], 2499999);
 }
 
 TEST_F(SubscriptionTest, LimitsOfAPortraitPictureAreTurned) {

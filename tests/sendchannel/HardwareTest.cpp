@@ -77,6 +77,25 @@ TEST_P(HardwareCall, GoesOnInSoftwareWhenTheAdapterIsLost) {
     }
 }
 
+// Two sizes are sent in H.264 unless AV1 simulcast is on, also to viewers who all take AV1.
+TEST_P(HardwareCall, CodesWhatDoesNotGoOutInAV1) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    const uint32_t on = 1;
+    m_call.channel->SetParams(KIV_VIDEO_ENABLE_AV1, &on, nullptr, 0);
+    const Viewer large{7, 640, 360, 900000, 30, true};
+    const Viewer small{8, 320, 180, 300000, 30, true};
+    for (const std::vector<Viewer>& viewers : {std::vector{large}, {large, small}, {large}, {large, small}}) {
+        ASSERT_EQ(SetViewers(*m_call.channel, viewers), ZEL_S_OK);
+        m_call.rtp.received[7].clear();
+        for (int i = 0; i < 10; ++i) Deliver(i);
+        const bool av1 = viewers.size() == 1;
+        ASSERT_FALSE(m_call.rtp.received[7].empty());
+        EXPECT_TRUE(m_call.rtp.received[7].front().key_picture);
+        EXPECT_EQ(m_call.rtp.received[7].back().codec, av1 ? KIV_RTP_AV1 : KIV_RTP_H264);
+        EXPECT_EQ(IsHardware(), !av1);
+    }
+}
+
 // Whoever ends the channel then waits as long as anybody does for the driver.
 using HardwareCallEnd = HardwareCall;
 TEST_P(HardwareCallEnd, WaitsForADriverThatHangs) {
