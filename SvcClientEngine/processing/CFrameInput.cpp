@@ -117,7 +117,6 @@ KivResult CFrameInput::Read(const VideoRawDataPack& pack, uint32_t angle, KivPtr
         return ZEL_E_INVALIDARG;
     }
     const std::shared_ptr<CKivVideoEnhanceFilter> filter = m_filters.Get().Get();
-    angle = (pack.rotation + angle) % 360;
 
     const std::lock_guard lock(m_lock);
     KivResult result = ZEL_S_OK;

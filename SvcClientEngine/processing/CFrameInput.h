@@ -38,7 +38,7 @@ public:
         bool is_shared = false;            // the original is the producer's own, which others read
     };
     KivResult Read(IKivVideoSample* sample, const Wishes& wishes, Pictures* out);
-    // Both angles count.
+    // The angle includes the pack's own.
     KivResult Read(const VideoRawDataPack& pack, uint32_t angle, KivPtr<IKivVideoSample>* out);
 
 private:

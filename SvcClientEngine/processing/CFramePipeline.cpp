@@ -61,10 +61,10 @@ void CFramePipeline::Deliver(const VideoRawDataPack& pack) {
     const ProcessingSettings settings = m_settings.Get();
     const CEffectSlots::Filters filters = m_slots.Get();
     KivPtr<IKivVideoSample> i420;
-    KivResult result = m_input.Read(pack, settings.GetAngle(), &i420);
     const uint32_t angle = (pack.rotation + settings.GetAngle()) % 360;
+    KivResult result = m_input.Read(pack, angle, &i420);
     if (result == ZEL_S_OK && !ShowToFilters(i420.Get(), filters, angle)) {
-        result = Process(std::move(i420), false, settings, nullptr);
+        result = Process(std::move(i420), false, settings);
     }
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0, "CKivVideoProcessing::Process, VideoRawDataPack Error = ", result);
@@ -80,9 +80,8 @@ void CFramePipeline::ProcessSample(IKivVideoSample* sample) {
                                      .i420 = !settings.rgb_encoding || filters.portrait || filters.gesture};
     KivResult result = m_input.Read(sample, wishes, &pictures);
     if (result == ZEL_S_OK && !ShowToFilters(pictures.i420.Get(), filters, wishes.angle)) {
-        result = pictures.original
-                     ? Process(std::move(pictures.original), pictures.is_shared, settings, nullptr)
-                     : Process(std::move(pictures.i420), false, settings, nullptr);
+        result = pictures.original ? Process(std::move(pictures.original), pictures.is_shared, settings)
+                                   : Process(std::move(pictures.i420), false, settings);
     }
     if (result != ZEL_S_OK) {
         KivLogEvery(30, 0, "CKivVideoProcessing::Process, IKivVideoSample Error = ", result);
@@ -102,7 +101,6 @@ bool CFramePipeline::ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Fi
     return true;
 }
 
-// Without a portrait filter the picture didn't come from one.
 KivResult CFramePipeline::Process(KivPtr<IKivVideoSample> picture, bool is_shared,
                                   const ProcessingSettings& settings,
                                   const KivPtr<IKivPortraitFilter>& portrait) {

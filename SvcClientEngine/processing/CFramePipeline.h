@@ -49,8 +49,9 @@ private:
 
     void ProcessSample(IKivVideoSample* sample);
     bool ShowToFilters(IKivVideoSample* i420, const CEffectSlots::Filters& filters, uint32_t angle);
+    // `portrait`: the filter that the picture comes from.
     KivResult Process(KivPtr<IKivVideoSample> picture, bool is_shared, const ProcessingSettings& settings,
-                      const KivPtr<IKivPortraitFilter>& portrait);
+                      const KivPtr<IKivPortraitFilter>& portrait = {});
     void Mark(KivPtr<IKivVideoSample>& picture, bool is_shared, const ProcessingSettings& settings,
               bool find_faces);
     FaceList DetectFace(IKivVideoSample* picture, const FaceWishes& wishes);

@@ -14,6 +14,10 @@ constexpr size_t kLongestPath = 4096;
 constexpr uint32_t kStill = 1;
 constexpr int64_t kMostPixels = 35'651'584;  // of moving pictures, as in the largest films
 
+int64_t CountPixels(const CMediaFile::Stream& stream) {
+    return int64_t{stream.width} * stream.height;
+}
+
 }  // namespace
 
 int32_t MediaMethod::Init(const void* configuration) {
@@ -24,10 +28,8 @@ int32_t MediaMethod::Init(const void* configuration) {
     if (content.size() < kLongestPath && content.find('\0') == std::string::npos)
         m_file = CMediaFile::OpenPath(KivLocalPath(content));
     if (!m_file) m_file = CMediaFile::OpenBytes({content.begin(), content.end()});
-    if (!m_file) return VP_RET_FAILED;
-    const CMediaFile::Stream& stream = m_file->GetStream();
     // A few bytes may tell any size, and each picture would take seconds.
-    if (media->kind != kStill && int64_t{stream.width} * stream.height > kMostPixels) m_file.reset();
+    if (m_file && media->kind != kStill && CountPixels(m_file->GetStream()) > kMostPixels) m_file.reset();
     return m_file ? VP_RET_SUCCESS : VP_RET_FAILED;
 }
 

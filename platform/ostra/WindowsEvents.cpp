@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <condition_variable>
-#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -35,10 +34,10 @@ struct EventWait {
 
 // In the order of their beginning. Never destroyed: threads may still wait while the process ends. Waiting
 // needs no memory: there is room for more than a process has threads.
-std::vector<EventWait*>& g_waits = [] {
-    auto* const waits = new std::vector<EventWait*>;
-    waits->reserve(1000);
-    return std::ref(*waits);
+std::vector<EventWait*>& g_waits = []() -> std::vector<EventWait*>& {
+    auto& waits = *new std::vector<EventWait*>;
+    waits.reserve(1000);
+    return waits;
 }();
 
 DWORD WaitForEvents(std::span<CEvent* const> events, bool all, DWORD milliseconds);
