@@ -8,6 +8,7 @@
 #include "CPnUnknown.h"
 #include "FuzzInput.h"
 #include "HostPools.h"
+#include "IKivVideoRenderer.h"
 #include "KivChannelParam.h"
 #include "KivEncodedUnit.h"
 #include "KivListenStatistics.h"
@@ -17,9 +18,11 @@
 namespace KivFuzz {
 
 // Reads the ends of all that comes with a picture.
-class Viewer final : public torva::CPnUnknown<torva::IKivVideoDeliverer> {
+class Viewer final : public torva::CPnUnknown<torva::IKivVideoDeliverer>,
+                     public torva::IKivExternalRenderInfoSink {
 public:
     KivResult DeliverRawImage(const torva::VideoRawDataPack*) override { return ZEL_S_OK; }
+    void GetRenderSize(uint32_t* width, uint32_t* height) override { *width = 1920, *height = 1080; }
     KivResult DeliverImage(torva::IKivVideoSample* sample) override {
         const torva::KivPictureView picture = torva::KivViewSample(sample);
         const uint32_t row = picture.width * torva::KivGetVideoType(picture.video_type).planes[0].bytes;

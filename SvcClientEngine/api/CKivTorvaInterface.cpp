@@ -8,6 +8,7 @@
 #include "CKivVideoCapEngineWrapper.h"
 #include "KivCatchNoMemory.h"
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivProcessState.h"
 #include "KivStartup.h"
 #include "KoTrace.h"
@@ -17,8 +18,8 @@ namespace torva {
 namespace {
 
 KivGuarded<KivInjectHook>& Hook() {
-    static auto& hook = *new KivGuarded<KivInjectHook>;
-    return hook;
+    static KivLasting<KivGuarded<KivInjectHook>> hook;
+    return *hook;
 }
 
 }  // namespace

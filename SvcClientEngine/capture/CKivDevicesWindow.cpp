@@ -104,10 +104,8 @@ LRESULT CALLBACK CKivDevicesWindow::WndProc(HWND window, UINT message, WPARAM wp
             return 0;
         case WM_DEVICECHANGE:
             if (self) {
-                KivCatchNoMemory(false, [&] {  // the system takes no exceptions
-                    self->QueueDeviceChange(wparam, lparam);
-                    return true;
-                });
+                // The system takes no exceptions.
+                KivCatchNoMemory([&] { self->QueueDeviceChange(wparam, lparam); });
             }
             break;
         case kDeliver:
@@ -143,10 +141,7 @@ void CKivDevicesWindow::DeliverNotification() {
     while (!m_changes.empty() && !m_closed) {
         const Change change = std::move(m_changes.front());
         m_changes.pop_front();
-        KivCatchNoMemory(false, [&] {
-            Deliver(change);
-            return true;
-        });
+        KivCatchNoMemory([&] { Deliver(change); });
     }
     m_delivering = false;
     if (m_closed) delete this;

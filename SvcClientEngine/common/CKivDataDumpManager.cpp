@@ -6,6 +6,7 @@
 #include <set>
 
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -15,16 +16,14 @@ namespace {
 
 std::atomic<uint32_t> g_flags{0};
 
-// Never destroyed: threads may still dump while the process ends.
 KivGuarded<std::string>& Folder() {
-    static auto& folder = *new KivGuarded<std::string>(".\\");
-    return folder;
+    static KivLasting<KivGuarded<std::string>> folder(".\\");
+    return *folder;
 }
 
-// Never destroyed either.
 KivGuarded<std::set<std::string>>& TakenPaths() {
-    static auto& paths = *new KivGuarded<std::set<std::string>>;
-    return paths;
+    static KivLasting<KivGuarded<std::set<std::string>>> paths;
+    return *paths;
 }
 
 bool Open(CKivDataDumpFile& file, const char* mode) {

@@ -3,20 +3,21 @@
 #include <atomic>
 #include <new>
 
+#include "KivLasting.h"
 #include "KivModuleHandle.h"
 #include "KoTrace.h"
 
 namespace torva {
 
 CKivSharedModule& KivDecodeModule() {
-    static auto& module =
-        *new CKivSharedModule("cobh264.dll", "CKivModule  Init decode Module g_pDecodeModule is");
-    return module;
+    static KivLasting<CKivSharedModule> module("cobh264.dll",
+                                               "CKivModule  Init decode Module g_pDecodeModule is");
+    return *module;
 }
 
 CKivSharedModule& KivEncodeModule() {
-    static auto& module = *new CKivSharedModule("cobh264.dll", "CKivModule InitEncodeModule: pEncModule is ");
-    return module;
+    static KivLasting<CKivSharedModule> module("cobh264.dll", "CKivModule InitEncodeModule: pEncModule is ");
+    return *module;
 }
 
 CKivModule::CKivModule(const char* file_name) : m_name(file_name ? file_name : "") {

@@ -31,12 +31,16 @@ HANDLE KivBeginDriverThread(Call call) {
     return thread;
 }
 
-bool KivAwaitDriver(HANDLE object, uint32_t limit_ms) {
-    if (WaitForSingleObject(object, limit_ms) == WAIT_OBJECT_0) return true;
-    KivLog(0, "KivAwaitDriver(), a driver takes more than ", limit_ms, " ms");
+void KivStayLoaded() {
     HMODULE self = nullptr;
     GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
                        reinterpret_cast<LPCWSTR>(&RunCall), &self);
+}
+
+bool KivAwaitDriver(HANDLE object, uint32_t limit_ms) {
+    if (WaitForSingleObject(object, limit_ms) == WAIT_OBJECT_0) return true;
+    KivLog(0, "KivAwaitDriver(), a driver takes more than ", limit_ms, " ms");
+    KivStayLoaded();
     return false;
 }
 

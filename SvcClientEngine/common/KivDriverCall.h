@@ -12,8 +12,10 @@ namespace torva {
 // driver likes. Gives the thread's handle, which is the caller's to close; null: there is no thread.
 HANDLE KivBeginDriverThread(std::function<void()> call);
 
-// Waits for such a thread, or an event of its. False: it is left behind. Its call may still return, so this
-// code stays loaded.
+// For those who leave such a thread behind: its call may still return, so this code stays loaded.
+void KivStayLoaded();
+
+// Waits for such a thread, or an event of its. False: it is left behind.
 bool KivAwaitDriver(HANDLE object, uint32_t limit_ms);
 
 // Makes such a call and waits for it, up to the limit. Without a thread, or memory for one, it is made on this

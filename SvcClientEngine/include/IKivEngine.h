@@ -18,7 +18,8 @@ constexpr uint32_t KIV_FEEDBACK_TO_ENCODER = 218;
 //
 // Create... gives the caller one reference, and Destroy..., or the engine's end, releases it for him. So a host
 // that holds channels in KivPtrs calls no Destroy... and lets its channels go before the engine: else they are
-// released twice, as are those that a camera still delivers to. A number whose channel is gone is free again.
+// released twice. So is one that a camera or a pipeline still delivers to: it leaves them first, by
+// RemoveVideoDeliverer. A number whose channel is gone is free again.
 //
 // Any thread may call, also from inside a call that it gets from a channel: no lock is held while a channel is
 // made, called or released. After the last release of a channel has returned nothing of it runs. One that is

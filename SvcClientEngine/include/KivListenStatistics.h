@@ -33,8 +33,8 @@ struct KivListenStatistics {
     uint32_t in_sync_ms;
     uint8_t last_frame_failed;
     uint8_t hardware_decoder;
-    uint32_t decoder_word64;
-    int32_t decoder_word68;
+    uint32_t decoder_profile;    // of H.264: profile << 8 | level
+    int32_t decoder_qp;          // -1: not known
     uint32_t temporal_units[4];  // received, by temporal id
     uint32_t codec;              // KivRtpCodec of the last unit
     uint8_t motion_content;

@@ -5,15 +5,16 @@
 #include <vector>
 
 #include "KivCatchNoMemory.h"
+#include "KivLasting.h"
 
 namespace torva {
 
 IKivBgSubSink* CBackSink::Make(Receiver receiver) {
     static std::mutex mutex;
-    static std::vector<IKivBgSubSink*>& sinks = *new std::vector<IKivBgSubSink*>;  // guarded by it
+    static KivLasting<std::vector<IKivBgSubSink*>> sinks;  // guarded by it
     std::unique_ptr<CBackSink> sink(new CBackSink(std::move(receiver)));
     const std::lock_guard lock(mutex);
-    sinks.push_back(sink.get());
+    (*sinks).push_back(sink.get());
     return sink.release();
 }
 

@@ -37,7 +37,7 @@ KivResult CKivVideoProcessing::DeliverRawImage(const VideoRawDataPack* pack) {
 
 KivResult CKivVideoProcessing::DeliverImage(IKivVideoSample* sample) {
     // One in graphics memory has none until it is mapped.
-    if (!sample || !KivHasPlanes(KivViewSample(sample))) return ZEL_E_INVALIDARG;
+    if (!KivHasPlanes(sample)) return ZEL_E_INVALIDARG;
     return Call(m_pipeline, [=](CFramePipeline& pipeline) {
         pipeline.Deliver(sample);
         return ZEL_S_OK;

@@ -26,7 +26,7 @@ KivResult CKivVideoReframing::SetForScalor(IKivVideoSampleAllocator* allocator, 
             .video_type = type, .width = kFacePictureWidth, .height = kFacePictureHeight};
         KivPtr<IKivVideoSample> sample;
         allocator->GetSample(&format, sample.Out(), true);
-        return sample && KivHasPlanes(KivViewSample(sample.Get())) ? sample : nullptr;
+        return KivHasPlanes(sample.Get()) ? sample : nullptr;
     };
     KivPtr<IKivVideoSample> small = get(zel::ZelI420), rgb = get(zel::ZelRGB24);
     if (!small || !rgb || KivViewSample(rgb.Get()).strides[0] != kFacePictureWidth * 3)

@@ -51,7 +51,7 @@ KivResult CPictureMaker::GetExactSample(const KivVideoFormat& format, KivPtr<IKi
     KivPtr<IKivVideoSample> sample;
     m_pool->GetSample(&format, sample.Out(), true);
     // Others' pools may keep their pictures where they can't be written.
-    if (!sample || !KivHasPlanes(KivViewSample(sample.Get()))) return ZEL_E_OUTOFMEMORY;
+    if (!KivHasPlanes(sample.Get())) return ZEL_E_OUTOFMEMORY;
     *out = std::move(sample);
     return ZEL_S_OK;
 }

@@ -1,7 +1,6 @@
 #include "CDecodeStep.h"
 
 #include <algorithm>
-#include <array>
 #include <new>
 #include <string>
 
@@ -10,6 +9,7 @@
 #include "KivVideoDecoderFactory.h"
 #include "KoTime.h"
 #include "SkipMetadata.h"
+#include "cobh264.h"
 
 namespace torva {
 namespace {
@@ -133,6 +133,7 @@ void CDecodeStep::Stop() {
 
 void CDecodeStep::Begin() {
     m_last_rtp_time_stamp.reset();
+    m_gaps = {};
     m_play_control = {};
     m_holds = 0;
     m_settings.hidden = false;
@@ -387,6 +388,7 @@ bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
     } else {
         const KivResult result =
             DecodeUnits(decoder, time_stamp, frame.GetBytes(), frame.GetLayers().size(), true, &picture);
+        if (m_gaps.HasLost(frame)) m_notifier.OnKeyFrameLost();
         DumpFrame(frame, result);
     }
     // Frames before it, found damaged after it had arrived, need no other one.
@@ -436,15 +438,15 @@ void CDecodeStep::ReadStatistics(Decoder& decoder) {
     const uint64_t now = KivNowMs();
     if (now - m_statistics_time <= 5000) return;
     m_statistics_time = now;
-    std::array<uint32_t, 26> words{};
-    uint32_t option2 = 0;
-    const KivResult result = decoder.object->GetOption(DECODER_VALUE_STATISTICS, words.data());
-    decoder.object->GetOption(DECODER_VALUE_PROFILE, &option2);
+    CodecDecoderStatistics statistics{};
+    uint32_t profile = 0;
+    const KivResult result = decoder.object->GetOption(DECODER_VALUE_STATISTICS, &statistics);
+    decoder.object->GetOption(DECODER_VALUE_PROFILE, &profile);
     const std::lock_guard lock(m_mutex);
-    m_statistics.option2 = option2;
-    if (result != ZEL_S_OK && words[4] == 0) return;
-    m_statistics.decode_us = words[7];
-    if (static_cast<int32_t>(words[14]) >= 0) m_statistics.word14 = static_cast<int32_t>(words[14]);
+    m_statistics.profile = profile;
+    if (result != ZEL_S_OK && statistics.decoded_pictures == 0) return;
+    m_statistics.decode_us = statistics.average_decode_us;
+    if (statistics.luma_qp >= 0) m_statistics.luma_qp = statistics.luma_qp;
 }
 
 KivResult CDecodeStep::DecodeRelayedNal(const KivVideoFormat& format, const uint8_t* data, uint32_t length,

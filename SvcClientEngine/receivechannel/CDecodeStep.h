@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "CGapWatch.h"
 #include "CKivDumpStream.h"
 #include "CKivSmoothPlayControl.h"
 #include "CLossWatch.h"
@@ -44,8 +45,8 @@ public:
     bool SetAVSyncer(IKivAVSyncer* syncer);
     struct Statistics {  // of the codec library, every five seconds
         uint32_t decode_us = 0;
-        int32_t word14 = -1;  // not known
-        uint32_t option2 = 0;
+        int32_t luma_qp = -1;  // not known
+        uint32_t profile = 0;  // profile << 8 | level
     };
     Statistics GetStatistics();
 
@@ -107,6 +108,7 @@ private:
     uint32_t m_holds = 0;       // frames in a row that came late while others waited
     bool m_out_of_sync = true;  // AV1: since a unit failed
     CLossWatch m_losses;        // AV1
+    CGapWatch m_gaps;           // H.264
     std::optional<uint32_t> m_last_rtp_time_stamp;
     uint32_t m_ssrc = 0;
     uint64_t m_next_decoder = 0;  // ms: after one that couldn't be made, no key frame is asked for until then

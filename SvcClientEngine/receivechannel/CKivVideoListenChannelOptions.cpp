@@ -158,8 +158,8 @@ void CKivVideoListenChannel::FillStatistics(KivListenStatistics& statistics, boo
 
     const CDecodeStep::Statistics decoder = parts.decoding.GetStatistics();
     statistics.decode_us = decoder.decode_us;
-    statistics.decoder_word64 = decoder.option2;
-    statistics.decoder_word68 = decoder.word14;
+    statistics.decoder_profile = decoder.profile;
+    statistics.decoder_qp = decoder.luma_qp;
 
     const KivPictureSize window = parts.enlarger.GetRenderSize();
     statistics.render_width = window.width;

@@ -76,8 +76,7 @@ void CListenNotifier::Stop() {
 // What comes up while the channel stands. Without memory the next run tells it.
 void CListenNotifier::TellLate() {
     if (m_running) return;
-    KivCatchNoMemory(ZEL_E_OUTOFMEMORY,
-                     [this] { return m_late_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1); });
+    KivCatchNoMemory([this] { m_late_timer.ScheduleInThread(0, this, CKoTimeValue(0, 1000), 1); });
 }
 
 bool CListenNotifier::SetSink(IKivVideoListenChannelNotifySink* sink) {

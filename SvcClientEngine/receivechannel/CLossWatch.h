@@ -20,7 +20,9 @@ public:
             m_last_base = frame.frame_num;
             if (!frame.key_frame) m_trust = std::clamp(m_trust + (too_far ? -1 : 1), -kSure, kSure);
         }
-        m_lost = !frame.key_frame && numbered && m_trust > 0 && (m_lost || too_far);
+        // Remembered while the rule rests, in case that the sender numbers his pictures after all.
+        m_missing = !frame.key_frame && numbered && (m_missing || m_lost || too_far);
+        m_lost = m_missing && m_trust > 0;
         return !m_lost;
     }
     // Its picture wasn't in it, whatever was.
@@ -35,7 +37,8 @@ private:
     }
 
     uint16_t m_last_base = 0;  // number of the last one that came
-    bool m_lost = false;
+    bool m_missing = false;    // one that pictures since the last key frame refer to
+    bool m_lost = false;       // and that counts
     // Whether the sender numbers its pictures at all: most of them follow each other closely then.
     int m_trust = kSure;
 };

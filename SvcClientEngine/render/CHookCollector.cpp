@@ -93,14 +93,13 @@ void CHookCollector::Forget(HWND window) {
 void CHookCollector::TellGuests(HWND window, WPARAM what) {
     std::vector<IWindowGuest*> guests;
     // Without memory nobody is told. Messages may get lost: who waits for one sends another.
-    KivCatchNoMemory(false, [&] {
+    KivCatchNoMemory([&] {
         const std::lock_guard lock(m_mutex);
         const auto found = m_hooks.find(window);
-        if (found == m_hooks.end()) return false;
+        if (found == m_hooks.end()) return;
         guests.reserve(found->second.guests.size());  // before anybody gives a reference
         for (IWindowGuest* const guest : found->second.guests)
             if (guest->TakeReference()) guests.push_back(guest);
-        return true;
     });
     for (IWindowGuest* const guest : guests) {
         guest->OnWindowMessage(what);

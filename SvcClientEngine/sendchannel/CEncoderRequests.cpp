@@ -26,8 +26,8 @@ bool ShouldForceKeyFrame(uint32_t request, uint32_t last, uint64_t since_last, i
     const uint32_t age = last - request;
     if (age >= request - last) return true;
     if (age >= kTimeStampJump) {
-        KivLog(0, "CKivVideoSourceChannel::ForceKeyFrame Abnormal timestamp jump detected. RequestTS=", request,
-               ", LastIDRTS=", last, ". Forcing keyframe. reason=", reason);
+        KivLogEvery(30, 0, "CKivVideoSourceChannel::ForceKeyFrame Abnormal timestamp jump detected. RequestTS=",
+                    request, ", LastIDRTS=", last, ". Forcing keyframe. reason=", reason);
         return true;
     }
     if (since_last > 5000) return true;

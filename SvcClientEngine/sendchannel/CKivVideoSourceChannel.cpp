@@ -101,7 +101,7 @@ KivResult CKivVideoSourceChannel::DeliverImage(IKivVideoSample* sample) {
     if (sample) m_people.UpdatePeopleFocusRegions(sample);
     if (!m_source.started) return ZEL_S_OK;
     if (!sample) return ZEL_E_POINTER;
-    if (!KivHasPlanes(KivViewSample(sample))) return ZEL_E_INVALIDARG;  // in graphics memory, and not mapped
+    if (!KivHasPlanes(sample)) return ZEL_E_INVALIDARG;
     if (m_source.app_type != 0 || !m_switch.HasWorker()) {
         const KivPtr<CKivVideoSourceChannel> self(this);  // the host may give back the last reference meanwhile
         return Try([&] { return InputMediaFrame(sample); });

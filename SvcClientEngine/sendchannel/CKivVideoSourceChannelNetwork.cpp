@@ -5,6 +5,7 @@
 #include "CKivVideoSourceChannel.h"
 #include "KivLog.h"
 #include "KivSourceTag.h"
+#include "KivSpeaker.h"
 #include "KivUplinkStat.h"
 
 namespace torva {
@@ -18,12 +19,15 @@ KivResult CKivVideoSourceChannel::ForceKeyFrame(bool force, uint32_t resolution_
     const int32_t stream = static_cast<int32_t>(
         std::find(param.resolution_idx, param.resolution_idx + streams, resolution_idx) - param.resolution_idx);
     if (!all && stream == streams) {
-        KivLogThis(1, "CKivVideoSourceChannel::ForceKeyFrame, DID of IDR request is not found, uResolutionIdx=",
-                   resolution_idx, ", force=", force, ",[CheckPoint], reason=", reason);
+        KivLogEvery(30, 1,
+                    "CKivVideoSourceChannel::ForceKeyFrame, DID of IDR request is not found, uResolutionIdx=",
+                    resolution_idx, ", force=", force, ",[CheckPoint], reason=", reason, KivThis{this});
         return ZEL_E_FAIL;
     }
     CEncoderRequests::Streams accepted;
-    for (int32_t i = all ? 0 : stream; i < (all ? streams : stream + 1); ++i) {
+    // Viewers of two classes may get the same size, each from a stream of their own.
+    for (int32_t i = 0; i < streams; ++i) {
+        if (!all && param.resolution_idx[i] != resolution_idx) continue;
         if (m_requests.ForceKeyFrame(i, force, rtp_time_stamp, reason)) {
             accepted.set(i);
             KivLogThis(2, "CKivVideoSourceChannel::ForceKeyFrame, Resolution=", param.encode_width[i], "x",

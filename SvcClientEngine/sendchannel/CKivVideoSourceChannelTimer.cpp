@@ -111,7 +111,7 @@ void CKivVideoSourceChannel::ReportEncoding() {
     if (!m_controller || !m_new_param_to_tell.exchange(false)) return;
     KivEncodeParam param{};
     if (m_controller->GetEncodeConfiguration(&param) != ZEL_S_OK) return;
-    const bool av1 = m_source.enable_av1 && m_source.will_send_av1 && m_source.IsAV1Subscribed();
+    const bool av1 = m_source.SendsAV1();
     if (av1) param.codec_array[0] = KIV_CODEC_AV1;
     KivLogThis(2,
                "CKivVideoSourceChannel::OnTimer, will notify "

@@ -77,12 +77,11 @@ public:
         const std::lock_guard lock(m_mutex);
         m_last = mark;
         const uint64_t now = m_clock.Now(), newest_possible = m_clock.GetNumber();
-        if (!mark) {
-            ++m_tally.damaged;
-            return ZEL_S_OK;
-        }
-        if (mark->owner != m_owner) {
-            ++m_tally.mixed_up;
+        // The mark of a damaged picture may read like somebody else's, but hardly twice in a row.
+        const bool strange = mark && mark->owner != m_owner;
+        const bool again = std::exchange(m_strange, strange);
+        if (!mark || strange) {
+            ++(strange && again ? m_tally.mixed_up : m_tally.damaged);
             return ZEL_S_OK;
         }
         const uint64_t number = newest_possible - static_cast<uint16_t>(newest_possible - mark->number);
@@ -130,5 +129,6 @@ private:
     uint64_t m_newest;         // number
     uint64_t m_newest_time;    // when it came
     bool m_frozen = false;
+    bool m_strange = false;  // the last picture read like somebody else's
     std::optional<PictureMark> m_last;
 };

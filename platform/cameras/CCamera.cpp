@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "DeviceNews.h"
+#include "KivLasting.h"
 #include "LocalFiles.h"
 #include "PictureKind.h"
 
@@ -23,10 +24,9 @@ struct Table {
     Cameras cameras{std::make_shared<CCamera>(MakeOrdinaryCamera())};  // guarded by lock
 };
 
-// Never destroyed: threads may still take pictures while the process ends.
 Table& GetTable() {
-    static Table& table = *new Table;
-    return table;
+    static KivLasting<Table> table;
+    return *table;
 }
 
 Cameras::iterator FindIn(Cameras& cameras, std::string_view instance) {

@@ -6,6 +6,7 @@
 #include "Direct3D9Device.h"
 #include "Direct3D9Rules.h"
 #include "KivFaults.h"
+#include "KivLasting.h"
 
 namespace Direct3D9 {
 
@@ -17,10 +18,9 @@ struct Rules {
     std::vector<std::string> refusals;
     std::set<const void*> in_reset;
 };
-// Never destroyed: threads may still draw while the process ends.
 Rules& GetRules() {
-    static Rules& rules = *new Rules;
-    return rules;
+    static KivLasting<Rules> rules;
+    return *rules;
 }
 
 // There is one adapter for each monitor.

@@ -8,6 +8,7 @@
 #include "KivCatchNoMemory.h"
 #include "KivFaults.h"
 #include "KivGdi.h"
+#include "KivLasting.h"
 
 namespace {
 
@@ -71,10 +72,9 @@ KivCanvas GdiBitmap::GetCanvas() {
     return {bottom_up ? rows + (height - 1) * pitch : rows, bottom_up ? -pitch : pitch, width, height, bits};
 }
 
-// Never destroyed: threads may still draw while the process ends.
 GdiObjects& GdiObjects::Get() {
-    static GdiObjects& objects = *new GdiObjects;
-    return objects;
+    static KivLasting<GdiObjects> objects;
+    return *objects;
 }
 
 GdiBitmap* GdiObjects::Find(HBITMAP handle) {

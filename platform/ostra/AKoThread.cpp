@@ -77,8 +77,8 @@ void zel_set_thread_name(const char* name) {
 }
 
 CKoThreadManager& CKoThreadManager::Instance() {
-    static CKoThreadManager& manager = *new CKoThreadManager;  // threads may outlive static objects
-    return manager;
+    static KivLasting<CKoThreadManager> manager;
+    return *manager;
 }
 
 void CKoThreadManager::AddThread(uint32_t id, AKoThread* thread) {

@@ -27,10 +27,9 @@ void set_mock_time(uint64_t time) {
     KoClockwork::Get().SetMockTime(time);
 }
 
-// Never destroyed: threads may still wait while the process ends.
 KoClockwork& KoClockwork::Get() {
-    static KoClockwork& clockwork = *new KoClockwork;
-    return clockwork;
+    static KivLasting<KoClockwork> clockwork;
+    return *clockwork;
 }
 
 uint64_t KoClockwork::Now() {

@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "KivLasting.h"
 #include "KoEvent.h"
 #include "KoTimedWait.h"
 #include "KoTimer.h"
@@ -60,6 +61,7 @@ private:
 
     // Whatever ends waits for others, also when there is no memory left: room for more than a process has
     // threads.
+    friend class KivLasting<KoClockwork>;
     KoClockwork() { m_sleepers.reserve(1000); }
 
     void Drop(const IKoTimerHandler* handler);

@@ -2,6 +2,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -51,7 +52,7 @@ void KoSetTraceWriter(KoTraceWriter writer) {
 }
 
 void util_adapter_trace(int32_t level, const char* tag, const char* text, uint32_t length) {
-    if (!text) return;
+    if (!text || level > std::max(get_external_trace_mask(), 0)) return;  // a codec asks nobody
     std::lock_guard lock(g_writer_lock);
     const std::string_view line(text, length);
     g_writer ? g_writer(level, tag ? tag : "", line) : WriteToStandardError(level, tag ? tag : "", line);

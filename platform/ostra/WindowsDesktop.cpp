@@ -8,6 +8,7 @@
 #include "CMessageQueue.h"
 #include "DeviceNews.h"
 #include "KivFaults.h"
+#include "KivLasting.h"
 #include "KivString.h"
 
 // The operating system's windows and messages: here, because threads wait for messages as they wait for events.
@@ -34,10 +35,9 @@ struct Desktop {
 
 constexpr UINT kFirstNamedMessage = 0xC000;
 
-// Never destroyed: threads may still have windows while the process ends.
 Desktop& GetDesktop() {
-    static Desktop& desktop = *new Desktop;
-    return desktop;
+    static KivLasting<Desktop> desktop;
+    return *desktop;
 }
 
 // Calls `use` with the window under the lock. Gives its answer, or 0 and the last error for a window that is

@@ -15,6 +15,7 @@ public:
             Follow(m_steady, step, 16);
             Follow(m_quick, step, 4);
         }
+        m_passed = step == 0 ? GetDistance() : static_cast<int64_t>(std::min<uint64_t>(step, kSecond));
         // Each picture gets the bits of the shorter one. So neither a pause nor a camera that has become faster
         // makes the next pictures too large.
         m_end += GetDistance();
@@ -25,6 +26,8 @@ public:
     int64_t GetLength() const { return m_pictures == 1 ? m_end : 1; }
 
     int64_t GetDistance() const { return std::min(m_steady, m_quick); }
+    // Since the picture before, a second at most; where the clock stands still, the usual distance.
+    int64_t GetPassed() const { return m_passed; }
 
     static constexpr int kSecond = 90000;
 
@@ -35,6 +38,7 @@ private:
 
     int64_t m_pictures = 0;
     uint64_t m_last = 0;
+    int64_t m_passed = 0;
     int64_t m_end = 0;  // of the newest picture
     int64_t m_steady = kSecond / 30;
     int64_t m_quick = kSecond / 30;

@@ -36,10 +36,9 @@ private:
     const std::thread::id m_thread = std::this_thread::get_id();
 };
 
-// Never destroyed: threads may still read it while the process ends.
 CStore& CStore::GetInstance() {
-    static CStore& store = *new CStore;
-    return store;
+    static KivLasting<CStore> store;
+    return *store;
 }
 
 ConfigData CStore::Get(const StoreKey& key, uint32_t call_id) {

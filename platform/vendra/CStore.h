@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "KivLasting.h"
 #include "ZelConfigHelper.h"
 
 namespace zelStore {
@@ -58,6 +59,7 @@ private:
     };
     class CCall;
 
+    friend class KivLasting<CStore>;
     CStore() = default;
     std::map<uint32_t, ConfigData>& Values(const StoreKey& key);
     const ConfigData& Find(const StoreKey& key, uint32_t call_id);

@@ -15,6 +15,7 @@
 #include <mutex>
 #include <utility>
 
+#include "KivLasting.h"
 #include "LocalFiles.h"
 
 // Each lies in a file, on which whoever has it open holds a shared lock. The system gives locks back when a
@@ -88,10 +89,10 @@ CSharedMemory::~CSharedMemory() {
 }
 
 std::shared_ptr<CSharedMemory> CSharedMemory::Open(const std::string& name, size_t size) {
-    // Never destroyed: threads may still use them while the process ends.
-    static auto& lock = *new std::mutex;
-    static auto& opened = *new std::map<std::string, std::weak_ptr<CSharedMemory>>;  // guarded by `lock`
-    std::lock_guard guard(lock);
+    static KivLasting<std::mutex> lock;
+    static KivLasting<std::map<std::string, std::weak_ptr<CSharedMemory>>> all;  // guarded by `lock`
+    std::lock_guard guard(*lock);
+    auto& opened = *all;
     std::erase_if(opened, [](const auto& one) { return one.second.expired(); });
     if (const auto known = opened.find(name); known != opened.end()) {
         if (auto memory = known->second.lock()) return memory;

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <string>
 
+#include "KivLasting.h"
+
 namespace {
 
 struct Fault {
@@ -53,8 +55,8 @@ std::atomic<KivRuntimeWatch>& KivGetRuntimeWatch() {
 }
 
 KivHangs& KivGetHangs() {
-    static KivHangs& hangs = *new KivHangs;  // a call may still hang when the process ends
-    return hangs;
+    static KivLasting<KivHangs> hangs;
+    return *hangs;
 }
 
 void KivEndHangs() {

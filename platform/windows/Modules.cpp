@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "KivFaults.h"
+#include "KivLasting.h"
 #include "LocalFiles.h"
 #include "libloaderapi.h"
 #include "windows.h"
@@ -28,8 +29,8 @@ std::string ModulePath(HMODULE module) {
 // The loader has such a lock itself, but the thread sanitizer doesn't see it: what a module sets up when it is
 // loaded would look like a race with others who load it too.
 std::recursive_mutex& GetLoaderLock() {
-    static std::recursive_mutex& lock = *new std::recursive_mutex;
-    return lock;
+    static KivLasting<std::recursive_mutex> lock;
+    return *lock;
 }
 
 }  // namespace

@@ -144,9 +144,10 @@ TEST(CameraLifeTest, AHungStartIsLeftBehind) {
     engine->Stop();
     engine.Reset();
 
-    // A camera that was only asked for its formats is bound, too.
+    // A camera that was only asked something is bound, too. Not for its formats: they are read on a thread that
+    // may keep it a little longer.
     Device device = ListCameras(kDirectShow).at(0);
-    EXPECT_FALSE(ReadFormats(device).empty());
+    EXPECT_EQ(device->HasPropertyPage(), ZEL_S_OK);
     Hang(true);
     EXPECT_EQ(RunOnMockTime([&] { device.Reset(); }), 1200u);
     Hang(false);

@@ -48,6 +48,7 @@ TEST(CameraRatesTest, HostsGetWhatTheCameraHas) {
         {"the same the other way", {Offer(kYuy2, 30, 30), Offer(kYuy2, 15, 15), Offer(kYuy2, 5, 5)}, 25, 25},
         {"too fast", {Offer(kYuy2, 90, 90), Offer(kYuy2, 60, 60)}, 25, 25},
         {"the very one", {Offer(kYuy2, 5, 30, 128), Offer(kYuy2, 25, 25)}, 25, 25},
+        {"and a range", {Offer(kYuy2, 5, 30, 128), Offer(kYuy2, 15, 15), Offer(kYuy2, 5, 30)}, 15, 15},
         {"tells none", {Offer(kYuy2, 0, 0)}, 25, 25},
         {"none asked for", {Offer(kYuy2, 5, 30, 128), Offer(kYuy2, 5, 25)}, 0, 25},
         {"faster in another size", {Offer(kYuy2, 5, 10), Offer(kYuy2, 5, 30, 128)}, 30, 10},

@@ -255,8 +255,8 @@ TEST_F(AV1Decoder, AsksForNoMemoryForHugePictures) {
     }
 }
 
-// A unit of some kB could keep the thread for seconds.
-TEST_F(AV1Decoder, TakesFewPicturesFromOneUnit) {
+// Some kB could keep the thread for seconds, in one unit or in many.
+TEST_F(AV1Decoder, TakesFewPicturesForOne) {
     const KivPtr<CountingPool> pool(new CountingPool);
     AV1Owner owner;
     const auto decoder = MakeAV1Decoder(owner, zel::ZelI420, pool);
@@ -278,6 +278,16 @@ TEST_F(AV1Decoder, TakesFewPicturesFromOneUnit) {
 
     EXPECT_EQ(Decode(*decoder, encoder.Encode(1, true)), ZEL_S_OK);
     EXPECT_EQ(owner.count, 6);
+
+    EXPECT_EQ(Decode(*decoder, AomUnits(100, shown_again)), ZEL_E_FAIL);
+    EXPECT_EQ(owner.count, 10);
+    AomUnits units(100, hidden[1]);
+    units.insert(units.begin(), hidden[0]);
+    pool->asked = 0;
+    EXPECT_EQ(Decode(*decoder, units), ZEL_E_FAIL);
+    EXPECT_EQ(pool->asked, 4);
+    EXPECT_EQ(Decode(*decoder, encoder.Encode(2, true)), ZEL_S_OK);
+    EXPECT_EQ(owner.count, 11);
 }
 
 TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {

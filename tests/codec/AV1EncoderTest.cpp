@@ -292,7 +292,7 @@ TEST_F(AV1Encoding, FollowsWhatIsSetInMidCall) {
     EXPECT_EQ(camera.frame_idc, 17u);
     EXPECT_EQ(camera.max_temporal_id, 1u);
     EXPECT_EQ(camera.tu_last, 1u);
-    EXPECT_EQ(camera.av1_word264, 5u);  // the speed
+    EXPECT_EQ(camera.av1_speed_setting, 5u);  // the speed
     EXPECT_TRUE(std::string_view(camera.encoder_text).starts_with("aom "));
 
     // A speed waits for the next change of something else.
@@ -301,10 +301,10 @@ TEST_F(AV1Encoding, FollowsWhatIsSetInMidCall) {
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED, &speed), ZEL_S_OK);
     EXPECT_EQ(encoder->GetOption(ENCODER_CONFIG_AV1_ENCODER_SPEED, &told), ZEL_S_OK);
     EXPECT_EQ(told, 3);
-    EXPECT_EQ(run(1).av1_word264, 5u);
+    EXPECT_EQ(run(1).av1_speed_setting, 5u);
     const KivVideoStrategy strategy{1, 5};
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, &strategy), ZEL_S_OK);
-    EXPECT_EQ(run(1).av1_word264, 3u);
+    EXPECT_EQ(run(1).av1_speed_setting, 3u);
     EXPECT_EQ(encoder->SetOption(ENCODER_CONFIG_VIDEO_STRATEGY, nullptr), ~0u);
 
     record.vids[0] = {2, {7, 8}};

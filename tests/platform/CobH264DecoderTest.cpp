@@ -136,6 +136,21 @@ TEST_F(CobH264DecoderTest, ReportsAMissingSlice) {
     }
 }
 
+// A few kB could keep the codec for seconds.
+TEST_F(CobH264DecoderTest, DecodesNoPartAgainAndAgain) {
+    const std::vector<Bytes> stream = MakeStream(3, 1, 2);
+    Decoder decoder(m_library);
+    EXPECT_EQ(decoder.Decode(stream[0]).state, 0);
+    Bytes repeated = stream[1];
+    for (int i = 0; i < 16; ++i) repeated.insert(repeated.end(), stream[1].begin(), stream[1].end());
+    EXPECT_TRUE(decoder.Decode(repeated).picture);
+    repeated.insert(repeated.end(), stream[1].begin(), stream[1].end());
+    const Decoder::Result refused = decoder.Decode(repeated);
+    EXPECT_EQ(refused.state, CODEC_STATE_BITSTREAM_ERROR);
+    EXPECT_FALSE(refused.picture);
+    EXPECT_EQ(decoder.Decode(stream[2]).state, 0);
+}
+
 TEST_F(CobH264DecoderTest, MarksIntactKeyPictures) {
     const std::vector<Bytes> stream = MakeStream(8, 1, 4);
     Decoder decoder(m_library);
@@ -174,7 +189,8 @@ TEST_F(CobH264DecoderTest, TellsColoursAndWhatItCannotDecode) {
     EXPECT_EQ(signal.colour_primaries, 9u);
     EXPECT_EQ(signal.transfer_characteristics, 14u);
     EXPECT_EQ(signal.matrix_coefficients, 9u);
-    for (const Bytes& unknown : {kPictureOf444, kPictureOfDisguised444}) {
+    for (const Bytes& unknown :
+         {kPictureOf444, kPictureOfDisguised444, Join({kSpsWithHugeReferences, kPicture})}) {
         const Decoder::Result refused = decoder.Decode(unknown);
         EXPECT_EQ(refused.state, CODEC_STATE_DATA_NOT_SUPPORTED);
         EXPECT_FALSE(refused.picture);

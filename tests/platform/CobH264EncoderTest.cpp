@@ -263,6 +263,26 @@ TEST_F(CobH264EncoderTest, TurnedPagesAreThereSoonAndGetSharp) {
     }
 }
 
+// The page gets sharp little by little, though what moves alone would take hardly any bits.
+TEST_F(CobH264EncoderTest, AMovingThingOnAPageBringsNoBurst) {
+    constexpr int kLine = 100000, kSide = 24;
+    Encoder encoder(m_library, MakeScreenParam(kLine));
+    Judge judge;
+    double psnr = 0;
+    for (int i = 0; i < 240; ++i) {
+        Picture page = MakePage(640, 360, i / 120);
+        for (int row = 0; row < kSide; ++row) {
+            std::fill_n(page.Plane(0) + (20 + row) * 640 + 500 + i % 12 * 4, kSide, uint8_t{60});
+        }
+        const Bytes coded = encoder.Encode(page, GetTime(2 * i)).GetLayer(0);
+        psnr = GetLumaPsnr(*judge.Decode(coded), page);
+        if (i % 120 != 0) {
+            EXPECT_LT(coded.size() * 8, kLine * 0.9) << i;
+        }
+    }
+    EXPECT_GT(psnr, 28);
+}
+
 TEST_F(CobH264EncoderTest, ScrolledPagesTakeLittle) {
     CodecEncodeParam param = MakeScreenParam(1000000);
     param.iUsageType = 0;

@@ -295,6 +295,22 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
     }
 }
 
+// Noise costs far more than its quantiser promises. What the start took too much is made up for.
+TEST_F(QorencTest, KeepsTheRateOfCamerasInTheDark) {
+    constexpr int kBitrate = 300000, kPictures = 240;
+    QorencEncoder encoder(m_library);
+    encoder.SetBitrate(kBitrate);
+    double ahead = 0;  // bits that wait for the line
+    for (int i = 0; i < kPictures; ++i) {
+        const Picture picture = AddNoise(Dim(MakePicture(640, 360, i), 0.25), 5, i);
+        const double bits = static_cast<double>(encoder.Encode(picture, TimeOf(i)).GetBytes().size()) * 8;
+        ahead = std::max(ahead - kBitrate / 30.0, 0.0) + bits;
+        if (i > kPictures / 2) {
+            EXPECT_LT(ahead, kBitrate * 0.6) << i;
+        }
+    }
+}
+
 TEST_F(QorencTest, ShowsEveryPictureOfATextPage) {
     QorencEncoder encoder(m_library);
     encoder.params.num_tl = 1;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "FedStream.h"
 #include "H264Units.h"
 #include "LoopCall.h"
 
@@ -83,6 +84,46 @@ TEST_F(LossTest, ASecondLossIsNotForgottenWhenNothingFollows) {
     }
     KivTesting::AdvanceTime(1'000'000);
     EXPECT_EQ(heard.Count("key"), 2);
+}
+
+// Nothing is missing but time, or a picture that others don't need.
+TEST_F(LossTest, ARestIsNoLoss) {
+    const FedStream stream;
+    for (const auto& [ms, units] : {std::pair{3000, 0}, {66, 2}}) {
+        const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
+        ListenRecorder heard;
+        channel->SetNotifySink(&heard);
+        channel->Start();
+        for (int i = 0; i < 30; ++i) {
+            const bool later = i >= 13;
+            stream.Feed(*channel, i, 1000 + i * 33 + later * ms, static_cast<uint16_t>(1 + i + later * units));
+            KivTesting::AdvanceTime(33000);
+        }
+        EXPECT_EQ(heard.Count("key"), 0) << ms;
+    }
+}
+
+// The line is down while the sender begins anew, and the next picture has the number that the decoder expects.
+TEST_F(LossTest, HealsWhateverNumberThePicturesGoOnWith) {
+    for (const int more : {-1, 0, 1}) {
+        LoopCall call(KIV_SOURCE_VIDEO, 160, 90);
+        call.Start(300000);
+        call.Steps(30);
+        const auto begin_anew = [&](int pictures) {
+            call.sender.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_OTHER_LAYER);
+            call.Steps(pictures);
+        };
+        begin_anew(7);
+        call.loss = 1;
+        call.Steps(30);
+        begin_anew(7 + more);
+        call.loss = 0;
+        const uint64_t back = call.now;
+        call.Steps(60);
+        const Sight after = Look(call, back + 500, call.now - 100);
+        EXPECT_EQ(after.last_damaged, 0u) << more;
+        EXPECT_GT(after.intact, after.sent * 0.9) << more;
+    }
 }
 
 TEST_F(LossTest, CatchesUpAfterALineStoodStill) {

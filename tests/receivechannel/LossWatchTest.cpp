@@ -80,6 +80,18 @@ TEST(LossWatch, HidesAllUpToAKeyFrameThatArrives) {
     }
 }
 
+// Every other picture of some seconds gets lost, key frames too, and then none: a key frame is needed, still.
+TEST(LossWatch, KnowsOfALossBehindAStorm) {
+    CLossWatch watch;
+    uint32_t hidden = 0;
+    for (uint16_t i = 0; i < 100; ++i) {
+        if (i > 0 && i < 60 && i % 2 == 1) continue;
+        const KivFrameInfo info{.codec = KIV_RTP_AV1, .temporal_id = 0, .frame_num = i, .key_frame = i == 0};
+        hidden += !watch.CanDecode(info) && i >= 60;
+    }
+    EXPECT_GT(hidden, 0u);
+}
+
 TEST(LossWatch, LeavesSendersAloneThatNumberOtherwise) {
     const Stream streams[]{
         {{0, 1}, 0, [](uint32_t place) { return place; }},                  // without the number of layers

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "H264Units.h"
@@ -15,9 +16,12 @@ TEST(Restart, BeginsWhileStopStillWaits) {
     ListenRecorder heard;
     channel->SetNotifySink(&heard);
     bool first = true;
+    std::promise<void> inside;
     KivPtr<PictureRecorder> shown(new PictureRecorder);
     shown->on_picture = [&](IKivVideoSample*) {
-        if (std::exchange(first, false)) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        if (!std::exchange(first, false)) return;
+        inside.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
     };
     channel->AppendVideoDeliverer(shown.Get());
     ASSERT_EQ(channel->Start(), ZEL_S_OK);
@@ -35,9 +39,10 @@ TEST(Restart, BeginsWhileStopStillWaits) {
         channel->OnRecvMediaData(&unit, &number);
     };
     feed();
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    inside.get_future().wait();
     std::thread stopping([&] { channel->Stop(); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const KivEncodedUnit empty{};  // refused until the channel is stopped
+    while (channel->OnRecvMediaData(&empty, &number) != ZEL_S_OK) std::this_thread::yield();
     ASSERT_EQ(channel->Start(), ZEL_S_OK);
     channel->ResetDecoderState();
     for (int i = 0; i < 5; ++i) feed();

@@ -115,7 +115,7 @@ TEST_F(StatisticsTest, OfAScriptedSession) {
             expected.temporal_units[id] = units * run;
         }
         expected.codec = 100;
-        expected.decoder_word68 = run == 1 ? 0 : -1;  // not asked for yet
+        expected.decoder_qp = run == 1 ? 0 : -1;  // not asked for yet
         expected.missing_frames = 7;
         expected.end_to_end = {(210 + 75) / 2, 210, 75};
         expected.end_to_end_key_frame = {210, 210, 210};

@@ -736,7 +736,7 @@ TEST_F(ParamsTest, TheViewersOfAScreenSeeTheCameraNext) {
             call.Deliver(MakePicture(640, 360, i), (m_time += 50) - (type == KIV_SOURCE_VIDEO ? 500 : 0));
             KivTesting::AdvanceTime(50000);
         }
-        EXPECT_EQ(notices.encoded.contains(KIV_RTP_AV1), type == KIV_SOURCE_SHARE);
+        EXPECT_EQ(notices.encoded, std::set<uint32_t>{call.rtp.codecs[7]});
         const std::vector<RtpStack::Received>& pictures = call.rtp.received[7];
         EXPECT_EQ(pictures.back().codec, call.rtp.codecs[7]);
         EXPECT_EQ(pictures.back().time_stamp - pictures.end()[-2].time_stamp, 50u);

@@ -17,9 +17,10 @@ TEST(Log, LinesOfLevelsThatAreOnReachTheWriterWhole) {
     KivLog(2, "a=", -5, ",b=", 7u, ",c=", KivHex(0xAB));
     KivLog(3, "unseen ", seen += "evaluated");
     KivLog(0, std::string(2000, 'x'));
+    for (const int32_t level : {2, 3}) util_adapter_trace(level, "codec", "asks nobody", 11);
     KoSetTraceWriter({});
     KoSetTraceMask(1);
-    EXPECT_EQ(seen, "2KIV:a=-5,b=7,c=0xab\n0KIV:" + std::string(1024, 'x') + "\n");
+    EXPECT_EQ(seen, "2KIV:a=-5,b=7,c=0xab\n0KIV:" + std::string(1024, 'x') + "\n2codec:asks nobody\n");
 }
 
 }  // namespace

@@ -66,13 +66,19 @@ TEST_F(Timers, KeepWhatIsLeftWhenTheMockTimeIsSwitched) {
     CKoTimerWrapperID timer;
     ASSERT_EQ(timer.ScheduleInThread(0, &sink, CKoTimeValue(3600, 0), 0), ZEL_S_OK);
     const HANDLE never = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    auto wait = std::async(std::launch::async, [&] { return WaitForSingleObject(never, 3'600'000); });
-    SleepMs(10);
+    const auto wait = [](void* event) -> unsigned {
+        EXPECT_EQ(WaitForSingleObject(event, 3'600'000), WAIT_TIMEOUT);
+        return 0;
+    };
+    const auto waiting = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, wait, never, 0, nullptr));
+    KivTesting::AdvanceTime(0);  // until it waits
+    KivTesting::SetTime(UINT64_MAX);
     KivTesting::SetTime(5'000'000);
     SleepMs(10);
     KivTesting::AdvanceTime(3'600'000'000);
     called.Lock();
-    EXPECT_EQ(wait.get(), WAIT_TIMEOUT);
+    EXPECT_EQ(WaitForSingleObject(waiting, 0), WAIT_OBJECT_0);
+    CloseHandle(waiting);
     CloseHandle(never);
 }
 

@@ -11,3 +11,12 @@ Result KivCatchNoMemory(Result no_memory, Function function) {
         return no_memory;
     }
 }
+
+// For a caller who goes on without what the function would have done.
+template <class Function>
+void KivCatchNoMemory(Function function) {
+    try {
+        function();
+    } catch (const std::bad_alloc&) {
+    }
+}

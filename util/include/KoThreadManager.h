@@ -5,6 +5,7 @@
 #include <string>
 #include <tuple>
 
+#include "KivLasting.h"
 #include "KoMutex.h"
 #include "windows.h"
 
@@ -50,6 +51,7 @@ public:
     AKoThread* FindThread(uint32_t id);
 
 private:
+    friend class KivLasting<CKoThreadManager>;
     CKoThreadManager() = default;
 
     CKoMutexThreadRecursive m_singleton_lock;

@@ -4,6 +4,7 @@
 
 #include "KivCatchNoMemory.h"
 #include "KivDriverCall.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 
@@ -22,8 +23,8 @@ struct Runs {
     std::vector<std::weak_ptr<CKivGraphRun>> list;  // guarded by mutex
 };
 Runs& GetRuns() {
-    static Runs& runs = *new Runs;  // threads may outlive static objects
-    return runs;
+    static KivLasting<Runs> runs;
+    return *runs;
 }
 
 std::vector<std::shared_ptr<CKivGraphRun>> ListRuns() {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivVideoFormat.h"
 #include "mferror.h"
@@ -76,8 +77,8 @@ private:
 
 // Never destroyed: a process that forgets to end Media Foundation must not do so while its libraries go.
 KivGuarded<KivMFPlatform>& Running() {
-    static auto& running = *new KivGuarded<KivMFPlatform>;
-    return running;
+    static KivLasting<KivGuarded<KivMFPlatform>> running;
+    return *running;
 }
 
 // Windows 7 is the first that will do.

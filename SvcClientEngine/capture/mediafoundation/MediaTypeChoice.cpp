@@ -53,21 +53,30 @@ KivCameraCapability KivGetCapability(const KivMFMediaType& type) {
 }
 
 KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted) {
+    struct Flaws {  // the first that differs decides
+        float rate_distance;
+        bool is_inexact;
+        bool needs_rate;  // written into it, which the camera may refuse
+        auto operator<=>(const Flaws&) const = default;
+    };
     std::optional<KivMFChoice> best;
-    float best_distance = 0;
+    Flaws least{};
     std::optional<size_t> first;
     const float rate = wanted.frame_rate > 0 ? wanted.frame_rate : kUsualRate;
     for (size_t i = 0; i < types.size(); ++i) {
-        if (types[i].video_type == zel::ZelVideoTypeNone) continue;
+        const KivMFMediaType& type = types[i];
+        if (type.video_type == zel::ZelVideoTypeNone) continue;
         if (!first) first = i;
-        if (types[i].width != wanted.width || types[i].height != wanted.height) continue;
-        const auto [min, max] = GetRange(types[i]);
+        if (type.width != wanted.width || type.height != wanted.height) continue;
+        const auto [min, max] = GetRange(type);
         const float nearest = std::max(min, std::min(rate, max));
         const float distance = KivGetRateDistance(nearest, rate);
-        if (best && distance != 0 && distance >= best_distance) continue;
-        best = {i, nearest, distance == 0 && types[i].video_type == wanted.video_type};
-        best_distance = distance;
-        if (best->exact) break;
+        const bool exact = distance == 0 && type.video_type == wanted.video_type;
+        const Flaws flaws{distance, !exact, KivGetRateDistance(type.nominal_rate.value_or(0), nearest) != 0};
+        // Of equal ones the first is taken, but the last of those that have the rate in another video type.
+        if (best && (flaws > least || (flaws == least && (exact || distance != 0)))) continue;
+        best = {i, nearest, exact};
+        least = flaws;
     }
     return best.value_or(KivMFChoice{first.value_or(0)});
 }

@@ -1,18 +1,18 @@
 #include "CCameraCapabilityCache.h"
 
+#include "KivLasting.h"
 #include "KivLog.h"
 
 namespace torva {
 
-// Never destroyed: a camera may still be read while the process ends.
 CCameraCapabilityCache& CCameraCapabilityCache::GetInstance() {
-    static auto& cache = *new CCameraCapabilityCache("CCameraCapabilityCache");
-    return cache;
+    static KivLasting<CCameraCapabilityCache> cache("CCameraCapabilityCache");
+    return *cache;
 }
 
 CCameraCapabilityCache& CCameraCapabilityCache::GetMediaFoundationInstance() {
-    static auto& cache = *new CCameraCapabilityCache("CCameraCapabilityMFCache");
-    return cache;
+    static KivLasting<CCameraCapabilityCache> cache("CCameraCapabilityMFCache");
+    return *cache;
 }
 
 bool CCameraCapabilityCache::getCapability(const KivWString& key, KivCameraCapabilities* capabilities) const {

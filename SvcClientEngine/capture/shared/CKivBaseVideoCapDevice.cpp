@@ -8,6 +8,7 @@
 #include "CKivLateRelease.h"
 #include "KivCatchNoMemory.h"
 #include "KivComScope.h"
+#include "KivDriverCall.h"
 #include "KivLasting.h"
 #include "KivLog.h"
 #include "KivMediaUtil.h"
@@ -63,7 +64,9 @@ void KivAwaitLastCamera() {
     KoTimedWait(cameras.last_ended, lock, kKivLongestCallMs * 1000, [&] { return cameras.count == 0; });
     const uint32_t left = cameras.count;
     lock.unlock();
-    if (left != 0) KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);
+    if (left == 0) return;
+    KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);
+    KivStayLoaded();
 }
 
 KivResult CKivBaseVideoCapDevice::GetCapCapabilities(int32_t index, KivCameraCapability* capability) {

@@ -91,7 +91,8 @@ private:
 };
 
 // For the engine's end, after which its host may unload it. Cameras that the host has released may still be
-// asked for their formats, or close on the utility library's thread. Waits for them, 1.2 s at most.
+// asked for their formats, or close on the utility library's thread. Waits for them, 1.2 s at most; then this
+// code stays loaded.
 void KivAwaitLastCamera();
 
 }  // namespace torva

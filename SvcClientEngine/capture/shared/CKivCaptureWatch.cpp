@@ -39,9 +39,11 @@ CKivCallGate::End CKivCaptureWatch::End() {
 
 // A timer doesn't keep the watch. One that is set at the moment of the end finds the gate closed.
 KivResult CKivCaptureWatch::Repeat(CMyTimer& timer, uint32_t interval_ms, void (CKivCaptureWatch::*call)()) {
-    return timer.SetTimer(interval_ms, [watch = weak_from_this(), call] {
-        const auto self = watch.lock();
-        if (self && !self->m_gate.IsClosed()) (self.get()->*call)();
+    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
+        return timer.SetTimer(interval_ms, [watch = weak_from_this(), call] {
+            const auto self = watch.lock();
+            if (self && !self->m_gate.IsClosed()) (self.get()->*call)();
+        });
     });
 }
 

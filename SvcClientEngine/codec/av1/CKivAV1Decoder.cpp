@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "CKivDav1d.h"
 #include "IKivVideoSample.h"
@@ -60,7 +61,6 @@ struct CKivAV1Decoder::Unit {
     uint32_t temporal_id = GetTemporalId(bytes);
     uint64_t begin = KivNowMs();
     bool picture = false;         // came out
-    uint32_t shown = 0;           // by dav1d, be it an old one once more
     KivResult output = ZEL_S_OK;  // of the last picture that didn't
 };
 
@@ -141,6 +141,11 @@ KivResult CKivAV1Decoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, 
     const std::span received(data + kPrefix, static_cast<size_t>(length) - kPrefix);
     if (received.empty()) return ZEL_E_FAIL;
     m_dump.Write(received, last_unit != 0);
+    if (std::exchange(m_bComplete, last_unit != 0) || m_uTimeStamp != time_stamp) {
+        m_uTimeStamp = time_stamp;
+        m_uShown = 0;
+        m_library->BeginPicture();
+    }
 
     Unit unit{m_library, time_stamp, SkipMetadata(received)};
     if (unit.bytes.empty()) return ZEL_S_OK;
@@ -176,7 +181,6 @@ KivResult CKivAV1Decoder::Decode(Unit& unit) {
                 KivThis{this});
     std::ranges::copy(unit.bytes, copy);
 
-    library.BeginUnit();
     int code = 0;
     do {
         code = library.send_data(library.Context(), &data);
@@ -204,7 +208,7 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
             }
             return code;
         }
-        if (unit.shown++ == CKivAV1Pictures::kMostOfUnit) {
+        if (m_uShown++ >= CKivAV1Pictures::kMostOfPicture) {
             library.picture_unref(&picture);
             library.flush(library.Context());  // with the rest of the unit
             return DAV1D_ERR(EINVAL);

@@ -75,14 +75,14 @@ KivEncodedOutput CKivAV1Encoder::DescribePicture(uint32_t width, uint32_t height
     output.vcl = 1;
     output.vid_count = record.vids[0].nNumVids;
     std::ranges::copy(record.vids[0].aVidArray, output.vids);
-    output.av1_word264 = m_Param.speed_setting;
+    output.av1_speed_setting = m_Param.speed_setting;
     const char* const text = m_Library.GetText();
     if (std::strlen(text) < sizeof(output.encoder_text)) std::strcpy(output.encoder_text, text);
 
     const AV1StatsRecord* const statistics = m_Library.GetStatistics();
     if (!statistics) return output;
-    output.layer_word196 = statistics->word8;
-    output.layer_word216 = statistics->word16 + statistics->word24;
+    output.idr_count = statistics->word8;
+    output.recovery_count = statistics->word16 + statistics->word24;
     if (statistics->picture_count == 0) return output;
     m_uPeakEncodeMs = std::max(m_uPeakEncodeMs, static_cast<uint32_t>(statistics->layer_us[0] / 1000));
     m_uAvgFrameQp = statistics->average_qp;

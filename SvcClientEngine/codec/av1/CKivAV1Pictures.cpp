@@ -51,7 +51,7 @@ int CKivAV1Pictures::Allocate(Dav1dPicture* picture, void* cookie) {
     auto* const pictures = static_cast<CKivAV1Pictures*>(cookie);
     const uint32_t video_type = GetVideoTypeOf(*picture);
     if (video_type == zel::ZelVideoTypeNone || std::max(picture->p.w, picture->p.h) > kLargestSide ||
-        pictures->m_of_unit++ >= kMostOfUnit)
+        pictures->m_decoded++ >= kMostOfPicture)
         return kRefused;
     const uint32_t width = RoundUp(static_cast<uint32_t>(picture->p.w), kWholeBlocks);
     const uint32_t height = RoundUp(static_cast<uint32_t>(picture->p.h), kWholeBlocks);

@@ -13,16 +13,16 @@ namespace torva {
 // are huge ones.
 class CKivAV1Pictures {
 public:
-    // A few bytes can hold a picture. Without a limit, also for those that nobody sees, one unit of a hostile
-    // peer keeps the thread for seconds.
-    static constexpr uint32_t kMostOfUnit = 4;
+    // A few bytes can hold a picture. Without a limit, also for those that nobody sees, what a hostile peer
+    // sends as one picture, in one unit or in many, keeps the thread for seconds.
+    static constexpr uint32_t kMostOfPicture = 4;
 
     explicit CKivAV1Pictures(IKivVideoSampleAllocator* pool) : m_pool(pool) {}
 
     // For dav1d's settings; to be outlived by this object.
     Dav1dPicAllocator GetAllocator() { return {this, Allocate, Release}; }
 
-    void BeginUnit() { m_of_unit = 0; }
+    void BeginPicture() { m_decoded = 0; }
 
     // I420 or planar RGB. Grey pictures have grey chroma.
     static KivPictureView View(const Dav1dPicture& picture);
@@ -32,7 +32,7 @@ private:
     static void Release(Dav1dPicture* picture, void* cookie);
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
-    uint32_t m_of_unit = 0;
+    uint32_t m_decoded = 0;  // since the received picture began
 };
 
 }  // namespace torva

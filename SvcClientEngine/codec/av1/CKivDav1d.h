@@ -21,7 +21,7 @@ public:
     // ZEL_E_OUTOFMEMORY: the library was not even tried; ZEL_E_FAIL: it lacks a function; else dav1d's own code
     KivResult Open();
 
-    void BeginUnit() { m_pictures.BeginUnit(); }
+    void BeginPicture() { m_pictures.BeginPicture(); }
     Dav1dContext* Context() const { return m_context; }
     decltype(dav1d_send_data)* send_data = nullptr;
     decltype(dav1d_get_picture)* get_picture = nullptr;

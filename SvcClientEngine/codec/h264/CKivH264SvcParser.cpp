@@ -115,7 +115,7 @@ KivResult CKivH264SvcParser::HandleParseError(int32_t state, uint32_t time_stamp
     if (!std::exchange(m_bInError, true)) {
         KivLog(2, "CKivH264SvcParser::DecodeFrame DecodeParser return error hr=", state, ", ts=", time_stamp);
     }
-    KivLog(0, "CKivH264SvcParser::HandleParseError, ", state);
+    KivLogEvery(30, 0, "CKivH264SvcParser::HandleParseError, ", state);
     return ZEL_E_FAIL;
 }
 

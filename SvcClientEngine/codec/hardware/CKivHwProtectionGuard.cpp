@@ -4,6 +4,7 @@
 #include <string>
 
 #include "CKivProtection.h"
+#include "KivLasting.h"
 
 namespace torva {
 
@@ -12,8 +13,8 @@ namespace {
 constexpr uint32_t kWaitMs = 5000;
 
 CRequestTurn& GetTurn() {
-    static CRequestTurn& turn = *new CRequestTurn;
-    return turn;
+    static KivLasting<CRequestTurn> turn;
+    return *turn;
 }
 
 std::atomic<bool> g_hangs{false};  // somebody has waited in vain: no need for others to do so

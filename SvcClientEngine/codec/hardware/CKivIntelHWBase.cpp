@@ -7,6 +7,7 @@
 
 #include "CKivDriverThread.h"
 #include "CKivExportTrace.h"
+#include "KivLasting.h"
 #include "KivProcessState.h"
 
 namespace torva {
@@ -122,9 +123,9 @@ bool CKivIntelHWBase::Hangs() const {
 
 void CKivIntelHWBase::KeepForGood(std::shared_ptr<const void> memory) {
     static std::mutex mutex;
-    static auto& all = *new std::vector<std::shared_ptr<const void>>;  // guarded by it
+    static KivLasting<std::vector<std::shared_ptr<const void>>> all;  // guarded by it
     const std::lock_guard lock(mutex);
-    all.push_back(std::move(memory));
+    (*all).push_back(std::move(memory));
 }
 
 template <class Entry, class... Arguments>

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <type_traits>
 
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "ostra.h"
 
@@ -15,10 +16,9 @@ struct Found {
     std::shared_ptr<const CKivMfxRuntime> runtime;  // guarded by mutex
 };
 
-// Never ends: codecs may still ask when static objects do.
 Found& GetFound() {
-    static Found& found = *new Found;
-    return found;
+    static KivLasting<Found> found;
+    return *found;
 }
 
 }  // namespace

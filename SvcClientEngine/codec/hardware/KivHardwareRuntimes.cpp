@@ -8,6 +8,7 @@
 #include "CKivExportTrace.h"
 #include "CKivMfxRuntime.h"
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 #include "KivSystemVersion.h"
@@ -24,8 +25,8 @@ constexpr FileVersion kDeniedIntel[] = {
 constexpr FileVersion kDeniedAmf{1, 4, 22, 0};
 
 KivGuarded<std::optional<KivAmfEntries>>& GetAmf() {
-    static auto& entries = *new KivGuarded<std::optional<KivAmfEntries>>;
-    return entries;
+    static KivLasting<KivGuarded<std::optional<KivAmfEntries>>> entries;
+    return *entries;
 }
 
 // The places where a runtime may lie: the system's folder, then below the program folders.

@@ -33,6 +33,10 @@ inline uint8_t KivEndSampleAccess(IKivVideoSample* sample) {
 }
 
 bool KivHasPlanes(const KivPictureView& picture);
+// Null has none, nor has a picture in graphics memory that isn't mapped.
+inline bool KivHasPlanes(IKivVideoSample* sample) {
+    return sample && KivHasPlanes(KivViewSample(sample));
+}
 
 // A rectangle of the image, also of one that is stored bottom-up. Chroma begins with an even column and row.
 KivPictureView KivCutPicture(const KivPictureView& picture, uint32_t left, uint32_t top, uint32_t width,

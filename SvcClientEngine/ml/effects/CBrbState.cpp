@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -18,8 +19,8 @@ void CountPicture(uint64_t start, uint64_t end) {
         uint64_t start = 0;  // us; 0: not begun
         uint64_t total_ms = 0;
     };
-    static KivGuarded<Work>& all = *new KivGuarded<Work>;
-    const Work minute = all.Use([&](Work& work) {
+    static KivLasting<KivGuarded<Work>> all;
+    const Work minute = (*all).Use([&](Work& work) {
         if (work.start == 0) work.start = start;
         work.total_ms += (end - start) / 1000;
         ++work.pictures;

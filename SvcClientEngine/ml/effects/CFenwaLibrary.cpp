@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "CZelDebugFileConfig.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivProcessState.h"
 #include "ZelConfigHelper.h"
@@ -22,9 +23,9 @@ int32_t GetFenwaSDKLogThreshold() {
 }  // namespace
 
 const CFenwaLibrary* CFenwaLibrary::Load() {
-    static std::mutex& mutex = *new std::mutex;
+    static KivLasting<std::mutex> mutex;
     static const CFenwaLibrary* loaded = nullptr;  // guarded by it
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(*mutex);
     if (loaded) return loaded;
     std::unique_ptr<CFenwaLibrary> library(new CFenwaLibrary);
     if (!library->m_module.IsLoaded()) {
@@ -100,9 +101,9 @@ void FenwaSDKFrameTimingCallback(void*, uint64_t, uint64_t, uint64_t, uint64_t, 
         int32_t counts[kParts]{};
         uint64_t flags = 0;
     };
-    static std::mutex& mutex = *new std::mutex;
+    static KivLasting<std::mutex> mutex;
     static Sums sums;  // guarded by it
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(*mutex);
     if (sums.counts[0] >= kWindow || flags != sums.flags) {
         const auto average = [](int32_t part) {
             return sums.counts[part] ? sums.ms[part] / sums.counts[part] : 0.0;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "KivGuarded.h"
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KoTime.h"
 
@@ -193,8 +194,8 @@ void CRelighting::CountRun(uint64_t microseconds) {
         uint32_t count = 0;
         uint64_t total_ms = 0;
     };
-    static KivGuarded<Runs>& all = *new KivGuarded<Runs>;  // of all filters
-    const Runs period = all.Use([&](Runs& runs) {
+    static KivLasting<KivGuarded<Runs>> all;  // of all filters
+    const Runs period = (*all).Use([&](Runs& runs) {
         runs.total_ms += microseconds / 1000;
         return ++runs.count < kPeriod ? Runs{} : std::exchange(runs, {});
     });

@@ -40,16 +40,19 @@ void TakeText(Answer& from, uint32_t capacity, const char* complaint, std::strin
     }
 }
 
-// What is no number becomes 0: it would stay in each mean that it got into.
+// What is no number, or leaves none when it is added up, becomes 0: it would stay in each mean that it got
+// into.
+bool IsNone(float value) {
+    return !(std::abs(value) < 1e9f);
+}
 template <size_t N>
 void Copy(float (&to)[N], const float (&from)[N]) {
     std::memcpy(to, from, sizeof(to));
-    std::ranges::replace_if(
-        to, [](float value) { return !std::isfinite(value); }, 0.0f);
+    std::ranges::replace_if(to, IsNone, 0.0f);
 }
 void Copy(float& to, const float& from) {
     to = from;
-    if (!std::isfinite(to)) to = 0;
+    if (IsNone(to)) to = 0;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "CHostVerifier.h"
 #include "CMLEngineSinks.h"
 #include "GetZmlHostPath.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivMLHostAgent.h"
 #include "KoThread.h"
@@ -31,7 +32,7 @@ public:
     bool perform(Call call, const char* complaint) {
         AKoThread* const thread = starter;
         if (!thread) return call();
-        const KivResult result = KoPostInvoke(thread, [call] { call(); });
+        const KivResult result = KoPostInvoke(thread, [call] { KivCatchNoMemory(call); });
         if (result != ZEL_S_OK) KivLog(0, complaint, result);
         return true;
     }
@@ -109,7 +110,7 @@ bool KivMLClient::start() {
     }
     m_imp->starter = thread;
     result = KoPostInvoke(thread, [imp = m_imp.get()] {
-        imp->started = imp->startOnStarterThread();
+        imp->started = KivCatchNoMemory(false, [=] { return imp->startOnStarterThread(); });
         imp->failed = !imp->started;
     });
     if (result != ZEL_S_OK) {

@@ -5,6 +5,7 @@
 #include "CHostLog.h"
 #include "CHostProcess.h"
 #include "HostCrash.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KivModuleHandle.h"
 
@@ -128,18 +129,19 @@ void KivMLHostAgent::onProcessDied() {
     const uint32_t number = dead->number;
     const uint32_t process_id = dead->process_id;
     dead.reset();
-    bool again = m_deaths < kMostDeaths;
-    if (again) {
+    const auto prepare_next = [&] {
         KivLogThis(0, "zmlipc>> KivMLHostAgent::onProcessDied, host is died, pid=", process_id,
                    ", mid=", number);
         ReportHostCrash(this, number, process_id);
-        again = m_verify(m_path);
-    }
+        return m_verify(m_path);
+    };
+    // Hosts may die because the machine has no memory left.
+    const bool again = m_deaths < kMostDeaths && KivCatchNoMemory(false, prepare_next);
 
     life.lock();
     if (again && !m_stopped) {
         ++m_deaths;
-        launch(number + 1);
+        KivCatchNoMemory([&] { launch(number + 1); });
     }
     m_handling_death = false;
     m_death_handled.notify_all();

@@ -6,6 +6,7 @@
 #include <thread>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "Ring.h"
 #include "ostra.h"
 
@@ -84,7 +85,10 @@ public:
         try {
             m_thread = std::thread([this, use = std::move(use), milliseconds] {
                 zel_set_thread_name("scn-ipc");
-                while (!m_stop) m_channel->read(use, milliseconds);
+                const auto take = [&](typename Channel::message& message) {
+                    KivCatchNoMemory([&] { use(message); });
+                };
+                while (!m_stop) m_channel->read(take, milliseconds);
             });
         } catch (const std::system_error&) {  // the system has no thread: nobody reads, and all else works
         }

@@ -29,7 +29,7 @@ public:
     }
     KivResult DeliverImage(IKivVideoSample* sample) override {
         // One in graphics memory has no planes until it is mapped.
-        if (!sample || !KivHasPlanes(KivViewSample(sample))) return ZEL_E_INVALIDARG;
+        if (!KivHasPlanes(sample)) return ZEL_E_INVALIDARG;
         return Deliver([&](CKivVideoComposite& composite) { composite.OnImage(*m_stream, sample); });
     }
 

@@ -140,25 +140,21 @@ KivResult CKivVideoComposite::PaintMain(const KivCompositeParam& param, IKivVide
     return ZEL_E_FAIL;
 }
 
-// Without a main picture the region counts as it stands.
+// Without a main picture the region counts as it stands. It is told by a peer: where it can't be drawn, the
+// others are shown without it.
 KivResult CKivVideoComposite::PaintOverlay(const KivCompositeParam& param, IKivVideoSample* overlay) {
     KivSharedRegionRecord region;
     overlay->GetImsRectInfo(&region);
-    int32_t result = -1;
-    if (m_pictures[0]) {
-        const auto place = PlaceOverlay(region, {param.output.width, param.output.height});
-        if (!place) {
-            KivLogEvery(
-                30, 0,
-                "CKivVideoComposite::Process(IKivVideoSample), ImsRect size wrong! desert video stream.");
-            return ZEL_S_OK;
-        }
-        if (region.ismask != 0) result = m_painter.Blend(overlay, *place);
-        if (result != 0) result = m_painter.Draw(overlay, *place);
-    } else {
-        if (region.width <= 0 || region.height <= 0 || region.x < 0 || region.y < 0) return ZEL_S_OK;
-        result = m_painter.Draw(overlay, {region.x, region.y, region.width, region.height});
+    std::optional<CompositeRect> place{{region.x, region.y, region.width, region.height}};
+    if (m_pictures[0]) place = PlaceOverlay(region, {param.output.width, param.output.height});
+    if (!place || !m_painter.HasPlace(*place)) {
+        KivLogEvery(30, 0,
+                    "CKivVideoComposite::Process(IKivVideoSample), ImsRect size wrong! desert video stream.");
+        return ZEL_S_OK;
     }
+    int32_t result = -1;
+    if (m_pictures[0] && region.ismask != 0) result = m_painter.Blend(overlay, *place);
+    if (result != 0) result = m_painter.Draw(overlay, *place);
     if (result == 0) return ZEL_S_OK;
     KivLogEvery(
         30, 0,

@@ -1,5 +1,7 @@
 #include "CModelTalk.h"
 
+#include <utility>
+
 #include "KivMLClient.h"
 #include "KoTime.h"
 
@@ -8,6 +10,7 @@ namespace {
 
 constexpr KivPictureSize kLargestMask{640, 360};
 constexpr uint64_t kLongestUse = 150, kLongestDoubt = 2000;  // ms
+constexpr uint32_t kKept = 3;  // pictures behind a pause: for as long the camera's driver may have kept them
 
 }  // namespace
 
@@ -19,8 +22,10 @@ CModelTalk::CModelTalk(std::shared_ptr<IPersonModel> model)
     m_output->mask = m_mask.data();
 }
 
-void CModelTalk::Begin(KivPictureSize frame, uint32_t view) {
-    m_picture = {frame, view, KivNowMs()};
+void CModelTalk::Begin(KivPictureSize frame, uint32_t view, uint32_t time) {
+    const uint64_t now = KivNowMs();
+    const bool paused = now - std::exchange(m_worked, now) > kLongestUse;
+    m_picture = {frame, view, time, now, paused ? 0 : m_picture.number + 1};
 }
 
 bool CModelTalk::IsDue(uint32_t time) const {
@@ -32,7 +37,9 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
     m_output->maskHeight = size.height;
     m_output->answered = false;
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
-    if (!m_model->Ask(picture, m_output.get(), skip_analysis)) {
+    const bool runs = m_model->Ask(picture, m_output.get(), skip_analysis);
+    m_worked = KivNowMs();
+    if (!runs) {
         ++m_missing;
         return false;
     }
@@ -57,7 +64,9 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
 
 uint32_t CModelTalk::FindMask() const {
     const bool fits = m_missing == 0 && m_picture.size == m_known.size && m_picture.view == m_known.view &&
-                      m_picture.begun - m_known.begun <= kLongestUse;
+                      m_picture.begun - m_known.begun <= kLongestUse &&
+                      m_picture.time - m_known.time <= kLongestUse &&
+                      (m_known.number >= kKept || m_known.number == m_picture.number);
     return fits ? m_mask_number : 0;
 }
 

@@ -14,8 +14,8 @@ class CModelTalk {
 public:
     explicit CModelTalk(std::shared_ptr<IPersonModel> model);
 
-    // A new picture of that size: the rest is about it. No mask fits pictures of another view.
-    void Begin(KivPictureSize frame, uint32_t view);
+    // A new picture of that size and time: the rest is about it. No mask fits pictures of another view.
+    void Begin(KivPictureSize frame, uint32_t view, uint32_t time);
     // A picture that has just been asked about needn't be again, and a process that doesn't answer, which costs
     // half a second each time, is left alone for a while.
     bool IsDue(uint32_t time) const;
@@ -47,10 +47,13 @@ private:
     struct Picture {
         KivPictureSize size{};
         uint32_t view = 0;
-        uint64_t begun = 0;  // ms
+        uint32_t time = 0;    // its own, ms
+        uint64_t begun = 0;   // ms
+        uint32_t number = 0;  // since the last pause
     };
-    Picture m_picture;  // in hand
-    Picture m_known;    // the last one whose mask was told
+    Picture m_picture;      // in hand
+    Picture m_known;        // the last one whose mask was told
+    uint64_t m_worked = 0;  // ms; the last time that there was a picture
     uint32_t m_mask_number = 0;
     uint32_t m_missing = kTooMany;  // answers since then
 };

@@ -54,7 +54,7 @@ void CPictureExit::Deliver(uint32_t number, KivPtr<IKivVideoSample> picture) {
         --m_count;
         IKivBgSubSink* const sink = m_sink;
         lock.unlock();
-        if (sink) KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] { return sink->Process(next.Get()); });
+        if (sink) KivCatchNoMemory([&] { sink->Process(next.Get()); });
         next.Reset();
         lock.lock();
     }

@@ -39,7 +39,7 @@ KivPtr<IKivVideoSample> CPortraitWork::Work(Task task) {
     const uint64_t started = KivNowMs();
     const PortraitSettings wishes = settings.Get();
     Follow(wishes.budgets);
-    m_talk.Begin({task.format.width, task.format.height}, task.view);
+    m_talk.Begin({task.format.width, task.format.height}, task.view, task.format.timestamp);
     if (wishes.effects.Any()) Analyse(task, wishes);
     FollowPerson(wishes.AsksModels() ? m_talk.FindMask() : 0);
     if (!task.picture || !wishes.effects.ChangePictures()) return std::move(task.picture);

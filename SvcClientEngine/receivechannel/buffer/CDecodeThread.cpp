@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 
+#include "KivLasting.h"
 #include "KivLog.h"
 #include "KivVideoReceivingBuffer.h"
 #include "KoThread.h"
@@ -29,11 +30,9 @@ std::shared_ptr<CDecodeThread> CDecodeThread::Take(bool screen_share) {
     const std::string name = (screen_share ? "kivdec_s_" : "kivdec_v_") + std::to_string(number);
 
     static std::mutex mutex;
-    // Guarded by it. Never destroyed: a channel may still start while the process ends.
-    static std::map<std::string, std::weak_ptr<CDecodeThread>>& threads =
-        *new std::map<std::string, std::weak_ptr<CDecodeThread>>;
+    static KivLasting<std::map<std::string, std::weak_ptr<CDecodeThread>>> threads;  // guarded by it
     const std::lock_guard lock(mutex);
-    std::weak_ptr<CDecodeThread>& known = threads[name];
+    std::weak_ptr<CDecodeThread>& known = (*threads)[name];
     if (std::shared_ptr<CDecodeThread> running = known.lock()) return running;
     AKoThread* const thread = AKoThreadSingletonFactory::GetSingletonThread(name.c_str());
     if (!thread) {

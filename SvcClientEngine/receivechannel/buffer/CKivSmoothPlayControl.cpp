@@ -42,9 +42,9 @@ uint32_t CKivSmoothPlayControl::CalcPlayTime(uint32_t send_time, uint32_t arriva
     const auto difference = static_cast<int32_t>((arrival_time - m_base->arrival) - (send_time - m_base->send));
     const auto delay = static_cast<uint32_t>(std::abs(int64_t{difference}));
     if (delay > kLongestDelay) {
-        KivLog(1, "CSmoothPlayControl::CalcPlayTime delay too long, dwDelay=", delay,
-               ",dwRxTime=", arrival_time, ",m_dwRxBaseTime=", m_base->arrival, ",dwTxTime=", send_time,
-               ",m_dwTxBaseTime=", m_base->send, ".");
+        KivLogEvery(30, 1, "CSmoothPlayControl::CalcPlayTime delay too long, dwDelay=", delay,
+                    ",dwRxTime=", arrival_time, ",m_dwRxBaseTime=", m_base->arrival, ",dwTxTime=", send_time,
+                    ",m_dwTxBaseTime=", m_base->send, ".");
         return play_time;
     }
 

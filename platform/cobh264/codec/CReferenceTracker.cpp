@@ -11,6 +11,8 @@ constexpr size_t kHeaderBytes = 1024;  // of a unit, more than any header takes
 constexpr uint32_t kLeastBaseRefIdc = 2;
 // Damage that lasts longer does not go away with the next picture of the base layer.
 constexpr uint32_t kLongestPeriod = 8;
+// Each of some bytes may keep the codec for as long as a whole picture. Fields and doubled packets have a few.
+constexpr uint32_t kMostRepeats = 16;
 
 enum Mark : uint32_t {
     kForgetShort = 1,
@@ -33,6 +35,7 @@ int32_t CReferenceTracker::Read(std::span<const uint8_t> access_unit) {
     m_picture = {};
     m_picture.idr_pic_id = idr_pic_id;
     m_begun = false;
+    m_nextMacroblock = m_repeats = 0;
     int32_t state = 0;
     std::array<uint8_t, kHeaderBytes> buffer;
     for (auto unit = TakeNalUnit(access_unit); !unit.empty(); unit = TakeNalUnit(access_unit)) {
@@ -65,7 +68,11 @@ int32_t CReferenceTracker::ReadSlice(std::span<const uint8_t> unit) {
     if (!pps || !m_sets->sps[pps->sps_id]) return CODEC_STATE_NO_PARAMETER_SETS;
     const SequenceParameterSet& sps = *m_sets->sps[pps->sps_id];
     if (!sps.IsSupported()) return CODEC_STATE_DATA_NOT_SUPPORTED;
-    if (!ReadSliceHeader(unit, sps, *pps, m_slice)) return 0;
+    const bool readable = ReadSliceHeader(unit, sps, *pps, m_slice);
+    if ((!readable || m_slice.first_macroblock < m_nextMacroblock) && ++m_repeats > kMostRepeats)
+        return CODEC_STATE_BITSTREAM_ERROR;
+    m_nextMacroblock = m_slice.first_macroblock + 1;
+    if (!readable) return 0;
     m_picture.damaged = damaged;
     if (!m_begun) {
         m_begun = true;

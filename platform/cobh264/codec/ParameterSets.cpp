@@ -65,6 +65,7 @@ bool ReadSize(CSyntaxReader& reader, SequenceParameterSet& sps) {
     if (!sps.frames_only) reader.Flag();
     reader.Flag();  // direct 8x8 inference
     const uint32_t fields = sps.frames_only ? 1 : 2;
+    sps.macroblocks = columns * rows * fields;
     int64_t width = columns * 16;
     int64_t height = rows * 16 * fields;
     if (reader.Flag()) {

@@ -29,9 +29,14 @@ struct SequenceParameterSet {
     bool frames_only = true;
     int32_t width = 0;  // what is shown
     int32_t height = 0;
+    uint32_t macroblocks = 0;  // of a coded picture
     CodecVideoSignal signal{};
 
-    bool IsSupported() const { return chroma_format == 1 && luma_bits == 8 && chroma_bits == 8; }
+    bool IsSupported() const {
+        constexpr uint32_t kMostKept = 696'320;  // macroblocks of references, in the highest level
+        return chroma_format == 1 && luma_bits == 8 && chroma_bits == 8 &&
+               macroblocks * reference_count <= kMostKept;
+    }
 };
 
 struct PictureParameterSet {

@@ -143,6 +143,24 @@ TEST_F(MLHostLife, GivesUpAHostThatAlwaysEnds) {
     EXPECT_LT(FindShortestTime(ask), 400) << "waits for nobody";
 }
 
+// As it may when a host has taken it all.
+TEST_F(MLHostLife, MemoryThatRunsOutAtAStartEndsNothingElse) {
+    std::atomic<int> failed{0};
+    const auto fail_to_start = [&](int32_t, const char*, std::string_view text) {
+        if (text.find("KivMLHostAgent::start, ipc_id=") == text.npos) return;
+        ++failed;
+        throw std::bad_alloc();
+    };
+    ASSERT_TRUE(startAndWait());
+    KoSetTraceWriter(fail_to_start);
+    killHost();
+    EXPECT_TRUE(WaitUntil([&] { return failed == 1; }));
+    KoCleanUp();
+    EXPECT_FALSE(startAndWait());
+    EXPECT_EQ(failed, 2);
+    KoSetTraceWriter({});
+}
+
 TEST_F(MLHostLife, StartsSignedFilesOnly) {
     const std::string path = torva::GetZmlHostPath();
     KivTesting::SetSigned(path.c_str(), false);

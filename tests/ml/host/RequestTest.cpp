@@ -305,6 +305,7 @@ TEST_F(MLRequest, EffectsFillTheRecord) {
 
     ASSERT_TRUE(WaitUntil([&] { return ask(Question(256, 144, 3, 6, {PictureOrder::kSayNoNumber, 0, 0})); }));
     EXPECT_EQ(result->toneCurves[98], 0);
+    EXPECT_EQ(result->colorLut[3 * 33 * 33 * 33 - 1], 0);
     EXPECT_EQ(result->motionIoU, 0);
     ASSERT_TRUE(WaitUntil([&] { return ask(question); }));
 

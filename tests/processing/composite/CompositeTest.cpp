@@ -30,7 +30,7 @@ TEST_F(CompositeHost, PlacesMainPictureAndThumbnails) {
     EXPECT_EQ(FindColor(Compose({1, 2}).Get(), kRed), (Area{0, 180, 1280, 320}));
 
     // A window that is hardly more than a line costs nobody the picture.
-    for (const auto& [width, height] : {std::pair{2u, 1280u}, {1280u, 2u}}) {
+    for (const auto& [width, height] : {std::pair{2u, 1280u}, {1280u, 2u}, {1u, 1u}, {1u, 100u}, {100u, 1u}}) {
         Deliver(2, Flat(kGreen, width, height).Get());
         for (const std::vector<uint32_t>& streams : {std::vector{1u, 2u}, {2u, 1u}, {2u}}) {
             EXPECT_TRUE(Compose(streams)) << width << "x" << height;
@@ -108,6 +108,7 @@ TEST_F(CompositeHost, LaysSharedContentOverTheMainPicture) {
         {{1280, 720, 96, 50, 640, 300, 0}, {96, 50, 640, 300}},
         {{1920, 1080, 1100, 0, 1000, 500, 0}, {}},  // leaves the picture
         {{1920, 1080, 100, 800, 1000, 500, 0}, {}},
+        {{1280, 720, 96, 50, 640, 1, 0}, {}},  // can't be drawn
         {{1920, 1080, 100, 50, 1000, 500, 1}, {64, 32, 640, 332}},
         {{0, 0, 0, 0, 1280, 720, 1}, {0, 0, 1280, 720}},  // a mask as large as the whole picture
         {{0, 0, 0, 0, 1280, 720, 0}, {0, 0, 1280, 720}},
@@ -165,7 +166,8 @@ TEST_F(CompositeHost, LaysSharedContentOverTheMainPicture) {
     };
     EXPECT_EQ(compose_alone(50), ZEL_S_OK);
     EXPECT_EQ(FindColor(screen->Take().Get(), kGreen), (Area{100, 50, 1000, 500}));
-    EXPECT_EQ(compose_alone(222), ZEL_E_FAIL);
+    EXPECT_EQ(compose_alone(222), ZEL_S_OK);
+    EXPECT_EQ(FindColor(screen->Take().Get(), kBlack), (Area{0, 0, 1280, 720}));
 }
 
 TEST_F(CompositeHost, MissingStreamsCostTheirPartOnly) {

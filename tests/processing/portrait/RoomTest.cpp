@@ -326,6 +326,28 @@ TEST_F(RoomTest, IsHiddenWhenTheCameraIsAnotherOrTurned) {
     }
 }
 
+TEST_F(RoomTest, IsHiddenWhenTheCameraPaused) {
+    AttachNew();
+    EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
+    AskModels(true, false);
+    m_moves = false;
+    for (int i = 0; i < 4; ++i) {
+        SCOPED_TRACE(i);
+        Show(7);
+        // The first picture had waited in the driver, and he moved meanwhile.
+        KivTesting::AdvanceTime(300'000);
+        m_time += 300;
+        Show();
+        ++m_step;
+        EXPECT_TRUE(ShowsPerson());
+        // Pictures that waited come at once.
+        Show(7);
+        m_time += 300;
+        ++m_step;
+        EXPECT_TRUE(ShowsPerson());
+    }
+}
+
 TEST_F(RoomTest, IsHiddenWithoutMemory) {
     m_moves = false;
     bool failed = true;

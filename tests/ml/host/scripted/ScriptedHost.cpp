@@ -261,8 +261,8 @@ private:
                 answer.maskLength = fillMask(frame, answer.mask);
                 answer.gestureScores[8] = 9;
                 answer.gestureTensor[9 * 16 * 1439 - 1] = 2;
-                answer.relightingLut[3 * 33 * 33 * 33 - 1] = 3;
                 const bool has_numbers = order.what != PictureOrder::kSayNoNumber;
+                answer.relightingLut[3 * 33 * 33 * 33 - 1] = has_numbers ? 3 : 3e38f;
                 answer.relightingCurves[98] = has_numbers ? 4 : NAN;
                 answer.motionIoU = has_numbers ? 5 : INFINITY;
                 answer.auxValue = 6 + frame.requestOption;

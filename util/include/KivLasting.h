@@ -3,18 +3,17 @@
 #include <cstddef>
 #include <new>
 
-namespace torva {
-
-// A static object that needs no memory to begin and never ends, as threads may outlive the others.
+// A static object that never ends, as threads may outlive the others. It needs no memory to begin.
 template <class T>
 class KivLasting {
 public:
-    KivLasting() { new (m_room) T; }
+    template <class... Arguments>
+    explicit KivLasting(const Arguments&... arguments) {
+        new (m_room) T(arguments...);
+    }
     KivLasting(const KivLasting&) = delete;
     T& operator*() { return *std::launder(reinterpret_cast<T*>(m_room)); }
 
 private:
     alignas(T) std::byte m_room[sizeof(T)];
 };
-
-}  // namespace torva
