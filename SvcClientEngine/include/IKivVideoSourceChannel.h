@@ -62,6 +62,9 @@ public:
 // One outgoing video stream: takes pictures from any thread, encodes them on a thread of its own and hands the
 // units to the host's RTP stack.
 //
+// It takes samples only. Cameras may bring raw packs, of which nothing is sent: a processing pipeline between
+// them makes samples.
+//
 // A host may hold a lock of its own while it calls, and take it in its notify sink. Notices also come on the
 // thread that calls, so that lock must be a recursive one. What its RTP stack and the consumers of the preview
 // take while they get units and pictures must not be held over SetParams and the other calls that set
