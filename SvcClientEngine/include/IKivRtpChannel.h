@@ -9,7 +9,8 @@ namespace qrtp {
 class IMediaDataRecvSink {
 public:
     // One call at a time. The stack hands units over in the order of their sequence numbers, each once; late
-    // ones it gives up.
+    // ones it gives up. Where many numbers are missing behind half a second, a key frame is asked for: a
+    // stack that numbers padding too leaves them 0.
     virtual KivResult OnRecvMediaData(const torva::KivEncodedUnit* unit, const uint16_t* sequence_number) = 0;
     virtual ~IMediaDataRecvSink() = default;
     virtual KivResult Reserved2() { return ZEL_E_NOTIMPL; }

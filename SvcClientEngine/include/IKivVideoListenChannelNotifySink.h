@@ -31,8 +31,8 @@ public:
     virtual KivResult OnRequestKeyFrame(uint32_t rtp_time_stamp, uint32_t ssrc, uint8_t ssrc_changed,
                                         uint8_t* host_request) = 0;
     virtual KivResult OnRenderBlocked(uint32_t source_id, bool blocked, uint32_t csi) = 0;
-    // A unit of a channel that only parses, without its start code. The flags are those of DecodeRelayedNal,
-    // else 0: a transcoder wants KIV_TRANSPORT_END_OF_FRAME with the last one.
+    // A unit of a channel that only parses, without its start code. The flags are those of the last relayed
+    // unit, else 0. Who hands units on sets KIV_TRANSPORT_END_OF_FRAME by last_of_frame.
     virtual KivResult OnParsedNalUnit(const KivVideoFormat* format, const uint8_t* unit, uint32_t length,
                                       uint8_t last_of_frame, uint32_t flags) = 0;
     virtual KivResult OnRenderIndication(uint32_t source_id) = 0;

@@ -133,7 +133,6 @@ void CDecodeStep::Stop() {
 
 void CDecodeStep::Begin() {
     m_last_rtp_time_stamp.reset();
-    m_gaps = {};
     m_play_control = {};
     m_holds = 0;
     m_settings.hidden = false;
@@ -300,6 +299,7 @@ void CDecodeStep::FollowStream(Decoder& decoder, const KivFrameInfo& frame) {
         if (result != ZEL_S_OK) Replace(decoder);  // it is of no use any more
         decoder.begun = false;
         decoder.told_settings = 0;
+        decoder.gaps = {};
         m_pictures.OnStreamChanged();
     }
     if (m_settings.external_decoder) decoder.object->SetHWDecoderParams(frame.csi, frame.vid);
@@ -383,12 +383,12 @@ bool CDecodeStep::DecodeNoRender(Decoder& decoder, const CEncodedFrame& frame) {
         if (av1 && decodes) DecodeUnits(decoder, time_stamp, unit, 1, layer.end_of_frame, &picture);
     }
     if (av1) {
-        if (!picture && !decoder.of_host) m_losses.OnNoPicture(info);  // the host's may take their time
-        if (m_losses.HasLost()) m_notifier.OnKeyFrameLost();
+        // The host's decoders may take their time.
+        if (m_losses.HasLost(info, picture || decoder.of_host)) m_notifier.OnKeyFrameLost();
     } else {
         const KivResult result =
             DecodeUnits(decoder, time_stamp, frame.GetBytes(), frame.GetLayers().size(), true, &picture);
-        if (m_gaps.HasLost(frame)) m_notifier.OnKeyFrameLost();
+        if (decoder.gaps.HasLost(frame)) m_notifier.OnKeyFrameLost();
         DumpFrame(frame, result);
     }
     // Frames before it, found damaged after it had arrived, need no other one.

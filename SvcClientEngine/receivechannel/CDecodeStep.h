@@ -57,6 +57,7 @@ private:
         bool of_host = false;        // has no sink to ask for a key frame
         bool begun = false;          // has had a key frame, or has shown that it needs none
         uint32_t told_settings = 0;  // what it knows of KivListenSettings::decoder_settings
+        CGapWatch gaps{};            // H.264
         ~Decoder();
     };
     enum class Due { kNow, kLater };
@@ -108,7 +109,6 @@ private:
     uint32_t m_holds = 0;       // frames in a row that came late while others waited
     bool m_out_of_sync = true;  // AV1: since a unit failed
     CLossWatch m_losses;        // AV1
-    CGapWatch m_gaps;           // H.264
     std::optional<uint32_t> m_last_rtp_time_stamp;
     uint32_t m_ssrc = 0;
     uint64_t m_next_decoder = 0;  // ms: after one that couldn't be made, no key frame is asked for until then

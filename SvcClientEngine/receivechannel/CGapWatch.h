@@ -1,37 +1,40 @@
 #pragma once
 
+#include <algorithm>
+
 #include "CEncodedFrame.h"
 
 namespace torva {
 
 // Notices that an H.264 stream went on for a while without the receiver. Its pictures are numbered from the
-// last key frame on: if that one is among the missing, the next picture may have the very number that the
-// decoder expects, and be taken for intact.
+// last key frame on: if that one is among the missing, the next picture may have just the number that the
+// decoder expects, and is taken for intact.
 class CGapWatch {
 public:
-    // Before each frame. True: only a key frame helps.
+    // With each frame. True: a key frame is needed.
     bool HasLost(const CEncodedFrame& frame) {
         const KivFrameInfo& info = frame.GetInfo();
-        const bool long_gap = info.rtp_time_stamp - m_time_stamp > kLongGap &&
-                              static_cast<uint16_t>(info.sequence_number - m_sequence_number) > m_most_packets;
-        m_lost = !info.key_frame && (m_lost || (m_any && long_gap));
-        m_any = true;
+        const size_t packets = std::max(frame.GetLayers().size(), frame.GetBytes().size() / kLeastPacket);
+        const auto distance = static_cast<uint16_t>(info.sequence_number - m_sequence_number);
+        m_lost |= info.rtp_time_stamp - m_time_stamp > kLongGap && distance > m_packets + packets + kFewPackets;
+        m_lost &= !info.key_frame;
         m_time_stamp = info.rtp_time_stamp;
         m_sequence_number = info.sequence_number;
-        m_most_packets = frame.GetLayers().size() + frame.GetBytes().size() / kLeastPacket + kFewPackets;
+        m_packets = packets;
         return m_lost;
     }
 
 private:
     static constexpr uint32_t kLongGap = 45000;  // half a second of 90 kHz
-    static constexpr size_t kLeastPacket = 500;  // bytes; stacks may number packets in place of units
-    static constexpr size_t kFewPackets = 8;     // of one picture that nobody needs, or without media
+    // Stacks may number packets instead of units, and give a unit the number of its first or its last one.
+    static constexpr size_t kLeastPacket = 500;  // bytes: half the usual, so those that protect others fit in
+    static constexpr size_t kFewPackets = 8;     // without media, or of a picture that no other refers to
 
-    bool m_any = false;
     bool m_lost = false;
-    uint32_t m_time_stamp = 0;       // of the last frame
-    uint16_t m_sequence_number = 0;  // of its first unit
-    size_t m_most_packets = 0;       // from there to the next frame, if nothing is missing
+    // Of the last frame:
+    uint32_t m_time_stamp = 0;
+    uint16_t m_sequence_number = 0;
+    size_t m_packets = UINT16_MAX;  // at most; no frame has come yet
 };
 
 }  // namespace torva

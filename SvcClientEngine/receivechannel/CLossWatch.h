@@ -20,14 +20,16 @@ public:
             m_last_base = frame.frame_num;
             if (!frame.key_frame) m_trust = std::clamp(m_trust + (too_far ? -1 : 1), -kSure, kSure);
         }
-        // Remembered while the rule rests, in case that the sender numbers his pictures after all.
-        m_missing = !frame.key_frame && numbered && (m_missing || m_lost || too_far);
-        m_lost = m_missing && m_trust > 0;
-        return !m_lost;
+        // Remembered also while nobody trusts the numbers: they may turn out to be right.
+        m_lost = !frame.key_frame && numbered && (m_lost || too_far);
+        return !IsKnownLost();
     }
-    // Its picture wasn't in it, whatever was.
-    void OnNoPicture(const KivFrameInfo& frame) { m_lost |= IsBase(frame); }
-    bool HasLost() const { return m_lost; }
+    // Behind each frame. True: a key frame is needed.
+    bool HasLost(const KivFrameInfo& frame, bool picture) {
+        const bool without_picture = !picture && IsBase(frame);
+        m_lost |= without_picture;
+        return without_picture || IsKnownLost();
+    }
 
 private:
     static constexpr int kSure = 8;
@@ -36,9 +38,10 @@ private:
         return frame.temporal_id == 0 || frame.temporal_id == kNoTemporalId;
     }
 
+    bool IsKnownLost() const { return m_lost && m_trust > 0; }
+
     uint16_t m_last_base = 0;  // number of the last one that came
-    bool m_missing = false;    // one that pictures since the last key frame refer to
-    bool m_lost = false;       // and that counts
+    bool m_lost = false;       // a picture that others refer to, since the last key frame
     // Whether the sender numbers its pictures at all: most of them follow each other closely then.
     int m_trust = kSure;
 };

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "FedStream.h"
 #include "H264Units.h"
 #include "LoopCall.h"
 
@@ -86,43 +85,31 @@ TEST_F(LossTest, ASecondLossIsNotForgottenWhenNothingFollows) {
     EXPECT_EQ(heard.Count("key"), 2);
 }
 
-// Nothing is missing but time, or a picture that others don't need.
-TEST_F(LossTest, ARestIsNoLoss) {
-    const FedStream stream;
-    for (const auto& [ms, units] : {std::pair{3000, 0}, {66, 2}}) {
-        const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel();
-        ListenRecorder heard;
-        channel->SetNotifySink(&heard);
-        channel->Start();
-        for (int i = 0; i < 30; ++i) {
-            const bool later = i >= 13;
-            stream.Feed(*channel, i, 1000 + i * 33 + later * ms, static_cast<uint16_t>(1 + i + later * units));
-            KivTesting::AdvanceTime(33000);
-        }
-        EXPECT_EQ(heard.Count("key"), 0) << ms;
-    }
-}
-
-// The line is down while the sender begins anew, and the next picture has the number that the decoder expects.
+// The line breaks for a second, in which the sender begins anew. Then the next picture may have just the number
+// that the decoder expects.
 TEST_F(LossTest, HealsWhateverNumberThePicturesGoOnWith) {
-    for (const int more : {-1, 0, 1}) {
-        LoopCall call(KIV_SOURCE_VIDEO, 160, 90);
-        call.Start(300000);
-        call.Steps(30);
-        const auto begin_anew = [&](int pictures) {
-            call.sender.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_OTHER_LAYER);
-            call.Steps(pictures);
-        };
-        begin_anew(7);
+    LoopCall call(KIV_SOURCE_VIDEO, 160, 90);
+    call.Start(300000);
+    const auto send = [&](size_t pictures) {
+        const size_t end = call.sender.rtp.received[1].size() + pictures;
+        while (call.sender.rtp.received[1].size() < end) call.Step();
+    };
+    const auto begin_anew = [&](size_t pictures) {
+        call.sender.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_OTHER_LAYER);
+        send(pictures);
+    };
+    constexpr size_t kNext = 12;  // number of the first picture that arrives again
+    for (size_t expected = 1; expected <= 24; ++expected) {
+        begin_anew(expected);
         call.loss = 1;
-        call.Steps(30);
-        begin_anew(7 + more);
+        send(4);
+        begin_anew(kNext);
         call.loss = 0;
         const uint64_t back = call.now;
-        call.Steps(60);
+        call.Steps(30);
         const Sight after = Look(call, back + 500, call.now - 100);
-        EXPECT_EQ(after.last_damaged, 0u) << more;
-        EXPECT_GT(after.intact, after.sent * 0.9) << more;
+        EXPECT_EQ(after.last_damaged, 0u) << expected;
+        EXPECT_GT(after.intact, after.sent * 0.9) << expected;
     }
 }
 

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "CGapWatch.h"
 #include "CLossWatch.h"
 
 using namespace torva;
@@ -99,4 +100,48 @@ TEST(LossWatch, LeavesSendersAloneThatNumberOtherwise) {
         {{0}, 0, [](uint32_t place) { return place * 2654435761u >> 16; }}  // at random
     };
     for (const Stream& stream : streams) EXPECT_LE(CountHidden(stream, 70'000), 30u) << &stream - streams;
+}
+
+TEST(GapWatch, TellsABreakFromARest) {
+    struct Frame {
+        uint32_t ms;
+        uint32_t number;
+        uint32_t packets;
+        bool key_frame = false;
+        bool lost = false;
+    };
+    const struct {
+        const char* what;
+        std::vector<Frame> frames;
+    } cases[]{
+        {"a page at rest, numbered by first packets",
+         {{0, 1, 200, true}, {3000, 201, 1}, {6000, 202, 200}, {9000, 402, 1}}},
+        {"by last packets", {{0, 200, 200, true}, {3000, 201, 1}, {6000, 401, 200}, {9000, 402, 1}}},
+        {"not numbered", {{0, 0, 3, true}, {3000, 0, 1}, {6000, 0, 1}}},
+        {"a picture that no other needs is missing", {{0, 1, 3, true}, {33, 4, 1}, {100, 25, 1}}},
+        {"a break",
+         {{0, 1, 3, true},
+          {1000, 34, 1, false, true},
+          {1033, 35, 1, false, true},
+          {1066, 36, 3, true},
+          {1100, 39, 1}}},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        CGapWatch watch;
+        for (const Frame& frame : test.frames) {
+            const std::vector<uint8_t> unit(frame.packets * 1200);
+            const KivPacketNode node{.data = unit.data(),
+                                     .length = static_cast<uint32_t>(unit.size()),
+                                     .end_of_frame = true,
+                                     // Both wrap on the way.
+                                     .frame = {.rtp_time_stamp = frame.ms * 90 - 45000,
+                                               .sequence_number = static_cast<uint16_t>(frame.number - 20),
+                                               .key_frame = frame.key_frame}};
+            CEncodedFrame received;
+            received.Begin(node.frame);
+            received.PushLayer(node, unit.size() + 4);
+            EXPECT_EQ(watch.HasLost(received), frame.lost) << frame.ms;
+        }
+    }
 }

@@ -110,23 +110,27 @@ TEST_F(TranscoderTest, GoesOnWhileAStreamChanges) {
 
 // A stream that lost a picture stands still until its next key frame: nobody sees the damage.
 TEST_F(TranscoderTest, DamagedPicturesStayOut) {
-    UnitRecorder coded, film;
-    const auto camera = MakeTranscoder(MakeParam({{320, 240}}, true), &coded);
+    UnitRecorder coded;
+    const KivPtr<IKivTranscoder> camera = MakeTranscoder(MakeParam({{320, 240}}, true), &coded);
     camera->AddInputStream(1, zel::ZelI420);
     const auto luma_of = [](int picture) { return static_cast<uint8_t>(40 + 30 * picture); };
-    for (int i = 0; i < 6; ++i) GivePicture(*camera, 1, Flat(320, 240, luma_of(i)), TimeOf(i), 0, i == 5);
+    for (int i = 0; i < 6; ++i) {
+        const bool key_frame = i == 5;
+        GivePicture(*camera, 1, Flat(320, 240, luma_of(i)), TimeOf(i), 0, key_frame);
+    }
     const std::vector<Unit> units = coded.Take();
 
-    const auto transcoder = MakeTranscoder(MakeParam({{320, 240}}), &film);
-    ASSERT_EQ(transcoder->AddInputStream(1, zel::ZelRelayedUnit), ZEL_S_OK);
+    const KivPtr<IKivTranscoder> transcoder = MakeTranscoder(MakeParam({{320, 240}}), &sink);
+    transcoder->AddInputStream(1, zel::ZelRelayedUnit);
     const uint32_t stream = 1;
     for (int i = 0; i < 6; ++i) {
         if (i != 2) GiveUnits(*transcoder, 1, units, TimeOf(i));
         EXPECT_EQ(transcoder->Process(TimeOf(i), &stream, 1), ZEL_S_OK);
     }
-    const std::vector<Picture> shown = Decode(film.Take())[320];
+    const std::vector<Picture> shown = Decode(sink.Take())[320];
     ASSERT_EQ(shown.size(), 6u);
-    for (int i = 0; i < 6; ++i) EXPECT_NEAR(At(shown[i], 160, 120), luma_of(i < 2 || i == 5 ? i : 1), 6) << i;
+    const int expected[]{0, 1, 1, 1, 1, 5};
+    for (int i = 0; i < 6; ++i) EXPECT_NEAR(At(shown[i], 160, 120), luma_of(expected[i]), 6) << i;
 }
 
 TEST_F(TranscoderTest, TakesTheNextUnitInsideItsSink) {

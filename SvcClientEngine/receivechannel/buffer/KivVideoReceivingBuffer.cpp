@@ -209,8 +209,8 @@ void KivVideoReceivingBuffer::DropFramesUpToKeyFrame() {
             m_dropped_time_stamps.push_back(m_frames[0]->GetInfo().rtp_time_stamp);
         Drop(0);
     }
-    KivLog(1, "KivVideoReceivingBuffer::DropFramesUpToKeyFrame: list size is ", count, ", drop ",
-           count - m_count, GetTag());
+    KivLogEvery(30, 1, "KivVideoReceivingBuffer::DropFramesUpToKeyFrame: list size is ", count, ", drop ",
+                count - m_count, GetTag());
 }
 
 bool KivVideoReceivingBuffer::HasDroppedFrameBetween(uint32_t rtp_time_stamp, uint32_t last_rtp_time_stamp) {
