@@ -36,7 +36,6 @@ KivResult CKivVideoProcessing::DeliverRawImage(const VideoRawDataPack* pack) {
 }
 
 KivResult CKivVideoProcessing::DeliverImage(IKivVideoSample* sample) {
-    // One in graphics memory has none until it is mapped.
     if (!KivHasPlanes(sample)) return ZEL_E_INVALIDARG;
     return Call(m_pipeline, [=](CFramePipeline& pipeline) {
         pipeline.Deliver(sample);

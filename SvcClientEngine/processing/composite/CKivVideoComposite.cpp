@@ -28,7 +28,6 @@ public:
         return Deliver([&](CKivVideoComposite& composite) { composite.OnRawImage(*m_stream, *pack); });
     }
     KivResult DeliverImage(IKivVideoSample* sample) override {
-        // One in graphics memory has no planes until it is mapped.
         if (!KivHasPlanes(sample)) return ZEL_E_INVALIDARG;
         return Deliver([&](CKivVideoComposite& composite) { composite.OnImage(*m_stream, sample); });
     }
@@ -181,7 +180,8 @@ KivResult CKivVideoComposite::ProcessStillPicture(CCompositeStream& stream, cons
 KivResult CKivVideoComposite::Process(CCompositeStream& stream, IKivVideoSample* sample) {
     KivVideoFormat format;
     sample->GetVideoFormat(&format);
-    if (format.video_type == 0 || format.width == 0 || format.height == 0) return ZEL_E_INVALIDARG;
+    // Peers may send a mere line, of which nothing can be drawn.
+    if (format.video_type == 0 || format.width < 2 || format.height < 2) return ZEL_E_INVALIDARG;
     const KivCompositeParam param = GetParam();
     if (param.layout.compose_mode == KIV_COMPOSE_PASS_THROUGH &&
         param.layout.single_layout == KIV_SINGLE_LAYOUT_FITTED &&

@@ -71,7 +71,7 @@ private:
     KivResult PaintThumbnails(const KivCompositeParam& param, const uint32_t* stream_ids,
                               IKivVideoSample** overlay);
     KivResult PaintMain(const KivCompositeParam& param, IKivVideoSample* overlay);
-    KivResult PaintOverlay(const KivCompositeParam& param, IKivVideoSample* overlay);
+    void PaintOverlay(const KivCompositeParam& param, IKivVideoSample* overlay);
 
     KivCompositeParam GetParam();
 

@@ -90,12 +90,12 @@ void CKivVideoComposite::TakePictures(const uint32_t* stream_ids, uint32_t count
 
 KivResult CKivVideoComposite::PaintStreams(const KivCompositeParam& param, const uint32_t* stream_ids) {
     IKivVideoSample* overlay = nullptr;
-    KivResult result = PaintThumbnails(param, stream_ids, &overlay);
+    const KivResult result = PaintThumbnails(param, stream_ids, &overlay);
     if (result != ZEL_S_OK) return result;
     if (m_pictures[0]) return PaintMain(param, overlay);
-    if (overlay) result = PaintOverlay(param, overlay);
+    if (overlay) PaintOverlay(param, overlay);
     KivLogThis(1, "CKivVideoComposite::Commit cannot find main video sample with streamId = ", stream_ids[0]);
-    return result;
+    return ZEL_S_OK;
 }
 
 KivResult CKivVideoComposite::PaintThumbnails(const KivCompositeParam& param, const uint32_t* stream_ids,
@@ -133,33 +133,39 @@ KivResult CKivVideoComposite::PaintMain(const KivCompositeParam& param, IKivVide
         return ZEL_E_FAIL;
     }
     const int32_t result = m_painter.Draw(picture, {0, 0, param.output.width, param.output.height});
-    if (result == 0) return PaintOverlay(param, overlay);
+    if (result == 0) {
+        PaintOverlay(param, overlay);
+        return ZEL_S_OK;
+    }
     KivLogEvery(
         30, 0,
         "CKivVideoComposite::Process(IKivVideoSample), ImsShare main video resample failure! lrt = ", result);
     return ZEL_E_FAIL;
 }
 
-// Without a main picture the region counts as it stands. It is told by a peer: where it can't be drawn, the
-// others are shown without it.
-KivResult CKivVideoComposite::PaintOverlay(const KivCompositeParam& param, IKivVideoSample* overlay) {
+// A peer tells the region, so what can't be drawn is left out. Without a main picture it counts as it stands.
+void CKivVideoComposite::PaintOverlay(const KivCompositeParam& param, IKivVideoSample* overlay) {
     KivSharedRegionRecord region;
     overlay->GetImsRectInfo(&region);
-    std::optional<CompositeRect> place{{region.x, region.y, region.width, region.height}};
-    if (m_pictures[0]) place = PlaceOverlay(region, {param.output.width, param.output.height});
-    if (!place || !m_painter.HasPlace(*place)) {
-        KivLogEvery(30, 0,
-                    "CKivVideoComposite::Process(IKivVideoSample), ImsRect size wrong! desert video stream.");
-        return ZEL_S_OK;
-    }
     int32_t result = -1;
-    if (m_pictures[0] && region.ismask != 0) result = m_painter.Blend(overlay, *place);
-    if (result != 0) result = m_painter.Draw(overlay, *place);
-    if (result == 0) return ZEL_S_OK;
+    if (m_pictures[0]) {
+        const auto place = PlaceOverlay(region, {param.output.width, param.output.height});
+        if (!place) {
+            KivLogEvery(
+                30, 0,
+                "CKivVideoComposite::Process(IKivVideoSample), ImsRect size wrong! desert video stream.");
+            return;
+        }
+        if (region.ismask != 0) result = m_painter.Blend(overlay, *place);
+        if (result != 0) result = m_painter.Draw(overlay, *place);
+    } else {
+        if (region.width <= 0 || region.height <= 0 || region.x < 0 || region.y < 0) return;
+        result = m_painter.Draw(overlay, {region.x, region.y, region.width, region.height});
+    }
+    if (result == 0) return;
     KivLogEvery(
         30, 0,
         "CKivVideoComposite::Process(IKivVideoSample), ImsShare main video resample failure! lrt = ", result);
-    return ZEL_E_FAIL;
 }
 
 }  // namespace torva

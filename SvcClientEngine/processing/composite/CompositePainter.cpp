@@ -29,16 +29,9 @@ bool CompositePainter::Begin(const KivVideoFormat& format) {
     return true;
 }
 
-bool CompositePainter::HasPlace(const CompositeRect& place) {
-    KivPictureView part;
-    return Cut(place, &part);
-}
-
 int32_t CompositePainter::Draw(IKivVideoSample* picture, const CompositeRect& place) {
     KivPictureView part;
-    if (!Cut(place, &part)) return kVpInvalidArgument;
-    const KivPictureView even = KivCutToEven(KivViewSample(picture));
-    return even.width == 0 || even.height == 0 ? kVpOk : Scale(picture, part);
+    return Cut(place, &part) ? Scale(picture, part) : kVpInvalidArgument;
 }
 
 int32_t CompositePainter::Blend(IKivVideoSample* picture, const CompositeRect& place) {

@@ -15,10 +15,7 @@ public:
 
     // A new canvas, whatever the format's type says. False: the pool gave none.
     bool Begin(const KivVideoFormat& format);
-    // Whether anything can be drawn there: it is inside, and more than a line.
-    bool HasPlace(const CompositeRect& place);
-    // Both answer 0, or a negative number when nothing could be drawn. Of a picture that is a mere line, as
-    // peers may send it, nothing is seen.
+    // Both answer 0, or a negative number when nothing was drawn: the place isn't inside, or has no pixels.
     int32_t Draw(IKivVideoSample* picture, const CompositeRect& place);
     int32_t Blend(IKivVideoSample* picture, const CompositeRect& place);  // through the picture's own mask
     // The canvas as a picture of the type; null: it couldn't be converted.

@@ -1,7 +1,5 @@
 #include "CModelTalk.h"
 
-#include <utility>
-
 #include "KivMLClient.h"
 #include "KoTime.h"
 
@@ -9,8 +7,11 @@ namespace torva {
 namespace {
 
 constexpr KivPictureSize kLargestMask{640, 360};
-constexpr uint64_t kLongestUse = 150, kLongestDoubt = 2000;  // ms
-constexpr uint32_t kKept = 3;  // pictures behind a pause: for as long the camera's driver may have kept them
+constexpr uint64_t kLongestDoubt = 2000;  // ms
+// How far apart pictures may be that share a mask, in ms. Slower ones are each asked about: that costs no more
+// than every other one of 24 a second.
+constexpr uint64_t kLongestUse = 80;
+constexpr uint32_t kKept = 3;  // pictures from before a pause, which drivers may hand out behind it
 
 }  // namespace
 
@@ -22,28 +23,26 @@ CModelTalk::CModelTalk(std::shared_ptr<IPersonModel> model)
     m_output->mask = m_mask.data();
 }
 
+bool CModelTalk::Picture::IsNear(const Picture& before) const {
+    return size == before.size && view == before.view && time - before.time <= kLongestUse &&
+           begun - before.begun <= kLongestUse;
+}
+
 void CModelTalk::Begin(KivPictureSize frame, uint32_t view, uint32_t time) {
-    const uint64_t now = KivNowMs();
-    const bool paused = now - std::exchange(m_worked, now) > kLongestUse;
-    m_picture = {frame, view, time, now, paused ? 0 : m_picture.number + 1};
+    const Picture last = m_picture;
+    m_picture = {frame, view, time, KivNowMs()};
+    if (m_picture.IsNear(last)) m_picture.number = last.number + 1;
 }
 
-bool CModelTalk::IsDue(uint32_t time) const {
-    return (time == 0 || time != m_last_time) && m_pause.IsOver();
-}
-
-bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis) {
+bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis) {
     m_output->maskWidth = m_output->maskStride = size.width;
     m_output->maskHeight = size.height;
     m_output->answered = false;
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
-    const bool runs = m_model->Ask(picture, m_output.get(), skip_analysis);
-    m_worked = KivNowMs();
-    if (!runs) {
+    if (!m_model->Ask(picture, m_output.get(), skip_analysis)) {
         ++m_missing;
         return false;
     }
-    m_last_time = time;
     const bool answered = m_output->answered;
     m_pause.Tell(answered);
 
@@ -63,10 +62,8 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, boo
 }
 
 uint32_t CModelTalk::FindMask() const {
-    const bool fits = m_missing == 0 && m_picture.size == m_known.size && m_picture.view == m_known.view &&
-                      m_picture.begun - m_known.begun <= kLongestUse &&
-                      m_picture.time - m_known.time <= kLongestUse &&
-                      (m_known.number >= kKept || m_known.number == m_picture.number);
+    const bool fits = m_missing == 0 && m_picture.IsNear(m_known) &&
+                      (m_known.number == m_picture.number || m_known.number >= kKept);
     return fits ? m_mask_number : 0;
 }
 

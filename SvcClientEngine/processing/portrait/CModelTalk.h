@@ -16,11 +16,10 @@ public:
 
     // A new picture of that size and time: the rest is about it. No mask fits pictures of another view.
     void Begin(KivPictureSize frame, uint32_t view, uint32_t time);
-    // A picture that has just been asked about needn't be again, and a process that doesn't answer, which costs
-    // half a second each time, is left alone for a while.
-    bool IsDue(uint32_t time) const;
-    // Its B, G, R bytes, made smaller, and its time. False: no answer, and the output is as it was.
-    bool Ask(const uint8_t* bgr, KivPictureSize size, uint32_t time, bool skip_analysis);
+    // A process that doesn't answer, which costs half a second each time, is left alone for a while.
+    bool IsDue() const { return m_pause.IsOver(); }
+    // Its B, G, R bytes, made smaller. False: no answer, and the output is as it was.
+    bool Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis);
 
     KivFenwaModelOutput& GetOutput() { return *m_output; }
 
@@ -40,7 +39,6 @@ private:
     const std::unique_ptr<KivFenwaModelOutput> m_output;
     std::vector<uint8_t> m_mask;
     KivPictureSize m_mask_size;
-    uint32_t m_last_time = 0;
     CAskPause m_pause;
     bool m_is_still = false;
 
@@ -50,10 +48,11 @@ private:
         uint32_t time = 0;    // its own, ms
         uint64_t begun = 0;   // ms
         uint32_t number = 0;  // since the last pause
+
+        bool IsNear(const Picture& before) const;
     };
-    Picture m_picture;      // in hand
-    Picture m_known;        // the last one whose mask was told
-    uint64_t m_worked = 0;  // ms; the last time that there was a picture
+    Picture m_picture;  // in hand
+    Picture m_known;    // the last one whose mask was told
     uint32_t m_mask_number = 0;
     uint32_t m_missing = kTooMany;  // answers since then
 };

@@ -72,12 +72,12 @@ void CPortraitWork::Analyse(Task& task, const PortraitSettings& wishes) {
     // mask.
     const bool is_chosen = !wishes.synchronous && wishes.budgets.required <= wishes.budgets.infer;
     const bool in_budget = m_model_rate.CheckFrame(time) || is_chosen || wishes.every_picture;
-    if (!(in_budget || is_needed) || !m_talk.IsDue(time)) return;
+    if (!(in_budget || is_needed) || !m_talk.IsDue()) return;
 
     if (!Shrink(task, wishes.model_size)) return;
     const KivPictureView small = KivViewSample(task.small.Get());
     const uint8_t* const bgr = m_shrinker.ToBgr(small);
-    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, time, !analysis)) return;
+    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, !analysis)) return;
     KivFenwaModelOutput& output = m_talk.GetOutput();
     output.timestamp = time;
     node.Process(output);

@@ -23,6 +23,7 @@ public:
     enum Manner { kAnswers, kIsSilent, kHasNoProcess, kHasNoMask, kSaysNothingMoved };
 
     bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool) override {
+        ++asked;
         com = CoInitializeEx(nullptr, COINIT_MULTITHREADED);
         if (SUCCEEDED(com)) CoUninitialize();
         if (manner == kHasNoProcess) return false;
@@ -106,7 +107,8 @@ protected:
 
     KivPtr<IKivVideoSample> Draw(const KivPictureSize& size) {
         m_draws = true;
-        const auto picture = MakePicture(size.width, size.height, m_time += 33, {128, 128, 128});
+        m_time += m_distance;
+        const auto picture = MakePicture(size.width, size.height, m_has_times ? m_time : 0, {128, 128, 128});
         m_draws = false;
         const KivPictureView view = KivViewSample(picture.Get());
         const uint32_t half = size.width / 2, stripe = std::max(half / 80, 1u), width = half / 4;
@@ -127,7 +129,7 @@ protected:
     }
     void Show(int count = 1, const KivPictureSize& size = kCamera) {
         for (; count > 0; --count) {
-            KivTesting::AdvanceTime(33'000);
+            KivTesting::AdvanceTime(m_distance * 1000);
             if (m_moves) ++m_step;
             EXPECT_EQ(m_pipeline->DeliverImage(Draw(size).Get()), ZEL_S_OK);
         }
@@ -158,6 +160,8 @@ protected:
     KivPtr<IKivVideoProcessing> m_pipeline;
     KivPtr<CKivWinVideoPortraitFilter> m_filter;
     uint32_t m_time = 1000;
+    uint32_t m_distance = 33;  // ms between pictures
+    bool m_has_times = true;
     uint32_t m_step = 0;
     bool m_moves = true;
     bool m_draws = false;  // takes the camera's own sample
@@ -326,26 +330,49 @@ TEST_F(RoomTest, IsHiddenWhenTheCameraIsAnotherOrTurned) {
     }
 }
 
-TEST_F(RoomTest, IsHiddenWhenTheCameraPaused) {
+// Every other picture is enough for the models, but only where they come fast and without a pause.
+TEST_F(RoomTest, IsHiddenWhenTheCameraIsSlowOrPauses) {
     AttachNew();
     EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
     AskModels(true, false);
-    m_moves = false;
-    for (int i = 0; i < 4; ++i) {
-        SCOPED_TRACE(i);
-        Show(7);
-        // The first picture had waited in the driver, and he moved meanwhile.
-        KivTesting::AdvanceTime(300'000);
-        m_time += 300;
-        Show();
-        ++m_step;
-        EXPECT_TRUE(ShowsPerson());
-        // Pictures that waited come at once.
-        Show(7);
-        m_time += 300;
-        ++m_step;
-        EXPECT_TRUE(ShowsPerson());
+    for (const uint32_t distance : {83, 125, 143, 400}) {
+        m_distance = distance;
+        for (const bool has_times : {true, false}) {
+            m_has_times = has_times;
+            Show(8);
+            EXPECT_TRUE(m_shown_person) << distance;
+        }
     }
+
+    m_has_times = true;
+    m_moves = false;
+    for (const uint32_t distance : {0, 5, 33}) {
+        for (int waited = 0; waited <= 3; ++waited) {
+            SCOPED_TRACE(std::to_string(waited) + " waited, " + std::to_string(distance) + " ms apart");
+            m_distance = 42;
+            Show(4);
+            const int before = m_finder->asked;
+            Show(24);
+            EXPECT_EQ(m_finder->asked - before, 12);
+
+            // What waited in the driver comes first, and he has moved since.
+            KivTesting::AdvanceTime(300'000);
+            m_time += 300;
+            m_distance = distance;
+            Show(waited);
+            ++m_step;
+            Show();
+            EXPECT_TRUE(m_shown_person);
+            m_distance = 33;
+            EXPECT_TRUE(ShowsPerson());
+        }
+        Show();  // so that the models get the others
+    }
+    // Where pictures waited in the pipeline the clock tells nothing.
+    Show(4);
+    m_time += 300;
+    ++m_step;
+    EXPECT_TRUE(ShowsPerson());
 }
 
 TEST_F(RoomTest, IsHiddenWithoutMemory) {
