@@ -89,7 +89,8 @@ public:
     virtual KivResult SetOption(uint32_t option, const void* value) = 0;
     virtual KivResult GetOption(uint32_t option, void* value) = 0;
     // H.264: one access unit, each NAL unit behind a 4-byte start code. AV1: one received unit behind a 4-byte
-    // prefix, the last of its temporal unit flagged. *picture_out: a picture or parsed units came out.
+    // prefix; the last of its temporal unit is flagged, or the next one has another time stamp. *picture_out: a
+    // picture or parsed units came out.
     virtual KivResult DecodeFrame(uint32_t time_stamp, const uint8_t* data, int32_t length,
                                   uint8_t* picture_out, uint8_t last_unit) = 0;
     virtual KivResult SetP2Pmode(uint8_t on) = 0;

@@ -57,21 +57,21 @@ struct KivEncodedOutput {
     uint16_t frame_counter2;
     uint8_t av1_key_picture;
     uint32_t tu_last;  // AV1: the last record of a temporal unit
-    uint32_t idr_count;
+    uint32_t layer_word196;
     uint32_t scene_change_idr_count;
     uint32_t param_change_idr_count;
     uint32_t periodic_idr_count;
-    uint32_t requested_idr_count;
-    uint32_t recovery_count;
+    uint32_t layer_word212;
+    uint32_t layer_word216;
     uint32_t layer_word220;
     uint32_t layer_change_idr_count;
-    uint32_t coded_pictures;
-    uint32_t skipped_pictures;
+    uint32_t codec_word228;
+    uint32_t codec_word232;
     uint32_t average_frame_qp;
     uint32_t roi_count;
     uint32_t roi_area_percent;
-    uint32_t encode_end_ms;
-    uint32_t encode_start_ms;
+    uint32_t encode_end;
+    uint32_t encode_start;
     uint32_t avg_encode_ms;
     uint32_t peak_encode_ms;
     uint32_t av1_speed_setting;
@@ -85,7 +85,7 @@ static_assert(offsetof(KivEncodedOutput, data_drop_sink) == 104);
 static_assert(offsetof(KivEncodedOutput, vcl) == 128);
 static_assert(offsetof(KivEncodedOutput, word164) == 164);
 static_assert(offsetof(KivEncodedOutput, frame_num) == 184);
-static_assert(offsetof(KivEncodedOutput, idr_count) == 196);
+static_assert(offsetof(KivEncodedOutput, layer_word196) == 196);
 static_assert(offsetof(KivEncodedOutput, encoder_text) == 268);
 
 // What the encoder's owner learns of each record that went to the data sink.
@@ -113,12 +113,12 @@ struct KivOutputBytesInfo {
     uint32_t unused92;
     uint32_t suggested_fps;
     uint32_t suggested_word100;
-    uint32_t coded_pictures;
-    uint32_t skipped_pictures;
+    uint32_t codec_word104;
+    uint32_t codec_word108;
     uint32_t roi_count;
     uint32_t roi_area_percent;
-    uint32_t encode_start_ms;
-    uint32_t encode_end_ms;
+    uint32_t encode_start;
+    uint32_t encode_end;
     uint32_t avg_encode_ms;
     uint32_t peak_encode_ms;
     uint8_t hardware_encoded;

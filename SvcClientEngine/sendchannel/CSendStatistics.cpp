@@ -97,19 +97,19 @@ void CSendStatistics::OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRe
         ++counts.word48[info.codec_word48 < counts.word48.size() ? info.codec_word48 : 0];
         stream.suggested_fps = info.suggested_fps;
         stream.suggested_word100 = info.suggested_word100;
-        stream.coded_pictures = info.coded_pictures;
-        stream.skipped_pictures = info.skipped_pictures;
+        stream.codec_word104 = info.codec_word104;
+        stream.codec_word108 = info.codec_word108;
         stream.average_frame_qp = info.average_frame_qp;
         stream.max_roi_count = std::max(stream.max_roi_count, info.roi_count);
-        const uint32_t span = info.encode_end_ms - info.encode_start_ms;
-        if (span > stream.longest_coding_ms) {
-            stream.longest_coding_ms = span;
-            stream.longest_coding_start = info.encode_start_ms;
-            stream.longest_coding_end = info.encode_end_ms;
+        const uint32_t span = info.encode_end - info.encode_start;
+        if (span > stream.max_span) {
+            stream.max_span = span;
+            stream.max_span_begin = info.encode_start;
+            stream.max_span_end = info.encode_end;
         }
-        if (info.encode_start_ms != 0 && info.encode_end_ms != 0) {
+        if (info.encode_start != 0 && info.encode_end != 0) {
             const float count = static_cast<float>(stream.mean_count++);
-            stream.mean_coding_ms = (count * stream.mean_coding_ms + static_cast<float>(span)) / (count + 1);
+            stream.mean_span = (count * stream.mean_span + static_cast<float>(span)) / (count + 1);
         }
         if (info.roi_area_percent != 0) {
             const uint64_t count = m_roi_count++;

@@ -38,17 +38,17 @@ struct VideoStreamStat {
 
     uint32_t suggested_fps = 0;
     uint32_t suggested_word100 = 0;
-    uint32_t coded_pictures = 0;
-    uint32_t skipped_pictures = 0;
+    uint32_t codec_word104 = 0;
+    uint32_t codec_word108 = 0;
     uint32_t max_roi_count = 0;
     uint32_t average_frame_qp = 0;
     std::array<int32_t, 4> temporal_qp{-1, -1, -1, -1};  // mean of the last second; -1: no picture
     uint32_t mean_word44 = 0;                            // of the last second
     uint32_t usual_word48 = 0;                           // the most frequent one
-    uint32_t longest_coding_ms = 0;                      // of one picture, start to end
-    uint32_t longest_coding_start = 0;
-    uint32_t longest_coding_end = 0;
-    float mean_coding_ms = 0;
+    uint32_t max_span = 0;                               // of coding one picture
+    uint32_t max_span_begin = 0;
+    uint32_t max_span_end = 0;
+    float mean_span = 0;
     uint32_t mean_count = 0;
 };
 

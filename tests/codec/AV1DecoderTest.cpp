@@ -29,7 +29,7 @@ KivPtr<IKivDecoder> MakeAV1Decoder(IKivVideoDecoderSink& sink, uint32_t video_ty
 
 // All units of a picture; the first failure.
 KivResult Decode(IKivDecoder& decoder, const AomUnits& units, uint32_t time_stamp = 0,
-                 bool* picture_out = nullptr) {
+                 bool* picture_out = nullptr, bool flags_last = true) {
     KivResult result = ZEL_S_OK;
     bool any = false;
     for (const Bytes& unit : units) {
@@ -38,7 +38,7 @@ KivResult Decode(IKivDecoder& decoder, const AomUnits& units, uint32_t time_stam
         uint8_t picture = 7;
         const KivResult answer =
             decoder.DecodeFrame(time_stamp, received.data(), static_cast<int32_t>(received.size()), &picture,
-                                &unit == &units.back());
+                                flags_last && &unit == &units.back());
         if (result == ZEL_S_OK) result = answer;
         any |= picture == 1;
         EXPECT_LE(picture, 1);
@@ -261,33 +261,52 @@ TEST_F(AV1Decoder, TakesFewPicturesForOne) {
     AV1Owner owner;
     const auto decoder = MakeAV1Decoder(owner, zel::ZelI420, pool);
     AomEncoder encoder({.width = 64, .height = 64});
-    const auto repeat = [](const Bytes& picture) {
-        Bytes unit;
-        for (int i = 0; i < 100; ++i) unit.insert(unit.end(), picture.begin(), picture.end());
-        return unit;
-    };
-    EXPECT_EQ(Decode(*decoder, encoder.Encode(0)), ZEL_S_OK);
     const Bytes shown_again{0x1A, 1, 0x88};
-    EXPECT_EQ(Decode(*decoder, {repeat(shown_again)}), ZEL_E_FAIL);
-    EXPECT_EQ(owner.count, 5);
-
     const AomUnits hidden = MakeHiddenPicture(64, 64);
-    pool->asked = 0;
-    EXPECT_EQ(Decode(*decoder, {hidden[0], repeat(hidden[1])}), ZEL_E_FAIL);
-    EXPECT_EQ(pool->asked, 4);
+    for (const bool one_unit : {true, false}) {
+        SCOPED_TRACE(one_unit);
+        const auto repeat = [=](const Bytes& picture) {
+            AomUnits units(one_unit ? 1 : 100);
+            for (size_t i = 0; i < 100; ++i) {
+                Bytes& unit = units[i % units.size()];
+                unit.insert(unit.end(), picture.begin(), picture.end());
+            }
+            return units;
+        };
+        owner.count = 0;
+        EXPECT_EQ(Decode(*decoder, encoder.Encode(0, true)), ZEL_S_OK);
+        EXPECT_EQ(Decode(*decoder, repeat(shown_again)), ZEL_E_FAIL);
+        EXPECT_EQ(owner.count, 1 + 12);
 
-    EXPECT_EQ(Decode(*decoder, encoder.Encode(1, true)), ZEL_S_OK);
-    EXPECT_EQ(owner.count, 6);
+        AomUnits units = repeat(hidden[1]);
+        units.insert(units.begin(), hidden[0]);
+        pool->asked = 0;
+        EXPECT_EQ(Decode(*decoder, units), ZEL_E_FAIL);
+        EXPECT_EQ(pool->asked, 12);
+    }
 
-    EXPECT_EQ(Decode(*decoder, AomUnits(100, shown_again)), ZEL_E_FAIL);
-    EXPECT_EQ(owner.count, 10);
-    AomUnits units(100, hidden[1]);
-    units.insert(units.begin(), hidden[0]);
+    AomUnits huge = MakeHiddenPicture(8192, 4352);
+    huge.resize(100, Bytes(huge[1]));
     pool->asked = 0;
-    EXPECT_EQ(Decode(*decoder, units), ZEL_E_FAIL);
-    EXPECT_EQ(pool->asked, 4);
-    EXPECT_EQ(Decode(*decoder, encoder.Encode(2, true)), ZEL_S_OK);
-    EXPECT_EQ(owner.count, 11);
+    EXPECT_EQ(Decode(*decoder, huge), ZEL_E_FAIL);
+    EXPECT_EQ(pool->asked, 3);
+}
+
+// Their pictures hide up to four others. The host tells by time stamps alone where each ends.
+TEST_F(AV1Decoder, TakesAllPicturesOfEncodersThatLookAhead) {
+    AV1Owner owner;
+    const auto decoder = MakeAV1Decoder(owner);
+    AomEncoder encoder({.width = 64, .height = 64, .look_ahead = 19});
+    int received = 0;
+    size_t most_units = 0;
+    for (int time = 0; time < 60; ++time) {
+        const AomUnits units = encoder.Encode(time);
+        if (units.empty()) continue;
+        EXPECT_EQ(Decode(*decoder, units, time, nullptr, false), ZEL_S_OK) << time;
+        EXPECT_EQ(owner.count, ++received);
+        most_units = std::max(most_units, units.size());
+    }
+    EXPECT_GT(most_units, 4u);
 }
 
 TEST_F(AV1Decoder, TouchesNoMemoryOutsideItsPictures) {

@@ -292,7 +292,7 @@ TEST_F(AV1Encoding, FollowsWhatIsSetInMidCall) {
     EXPECT_EQ(camera.frame_idc, 17u);
     EXPECT_EQ(camera.max_temporal_id, 1u);
     EXPECT_EQ(camera.tu_last, 1u);
-    EXPECT_EQ(camera.av1_speed_setting, 5u);  // the speed
+    EXPECT_EQ(camera.av1_speed_setting, 5u);
     EXPECT_TRUE(std::string_view(camera.encoder_text).starts_with("aom "));
 
     // A speed waits for the next change of something else.

@@ -23,12 +23,11 @@ std::string Describe(const KivEncodedOutput& output, const CodecLayerBSInfo& gro
     TELL(vid_count);
     for (const uint8_t vid : output.vids) tell("vid", vid);
     TELL(word164), TELL(codec_word168), TELL(codec_word172), TELL(suggested_fps), TELL(suggested_word180);
-    TELL(frame_num), TELL(frame_counter2), TELL(av1_key_picture), TELL(tu_last), TELL(idr_count);
-    TELL(scene_change_idr_count), TELL(param_change_idr_count), TELL(periodic_idr_count);
-    TELL(requested_idr_count), TELL(recovery_count), TELL(layer_word220), TELL(layer_change_idr_count);
-    TELL(coded_pictures), TELL(skipped_pictures), TELL(average_frame_qp), TELL(roi_count);
-    TELL(roi_area_percent), TELL(encode_end_ms), TELL(encode_start_ms), TELL(avg_encode_ms);
-    TELL(peak_encode_ms), TELL(av1_speed_setting);
+    TELL(frame_num), TELL(frame_counter2), TELL(av1_key_picture), TELL(tu_last), TELL(layer_word196);
+    TELL(scene_change_idr_count), TELL(param_change_idr_count), TELL(periodic_idr_count), TELL(layer_word212);
+    TELL(layer_word216), TELL(layer_word220), TELL(layer_change_idr_count), TELL(codec_word228);
+    TELL(codec_word232), TELL(average_frame_qp), TELL(roi_count), TELL(roi_area_percent), TELL(encode_end);
+    TELL(encode_start), TELL(avg_encode_ms), TELL(peak_encode_ms), TELL(av1_speed_setting);
 #undef TELL
     text << output.encoder_text << output.encoder_note;
     return text.str();
@@ -43,11 +42,11 @@ TEST_F(H264CodecCalls, FillTheWholeOutputRecord) {
     const std::string same =
         "mode_idx=11 width=640 height=360 resolution_idx=41943400 time_stamp=100 nal_count=2 frame_idc=17 "
         "frame_type=3 nTotalLen=13 nal_ref_idc=2 spatial_id=3 temporal_id=1 max_spatial_id=4 start_code_len=4 "
-        "lowest_priority=15 vcl=1 vid_count=1 vid=21 codec_word168=43 codec_word172=44 idr_count=51 "
-        "scene_change_idr_count=61 param_change_idr_count=62 periodic_idr_count=63 requested_idr_count=64 "
-        "recovery_count=65 layer_word220=66 layer_change_idr_count=67 coded_pictures=45 skipped_pictures=46 "
-        "average_frame_qp=31 roi_count=2 roi_area_percent=26 encode_end_ms=42 encode_start_ms=41 "
-        "avg_encode_ms=3 peak_encode_ms=12 ";
+        "lowest_priority=15 vcl=1 vid_count=1 vid=21 codec_word168=43 codec_word172=44 layer_word196=51 "
+        "scene_change_idr_count=61 param_change_idr_count=62 periodic_idr_count=63 layer_word212=64 "
+        "layer_word216=65 layer_word220=66 layer_change_idr_count=67 codec_word228=45 codec_word232=46 "
+        "average_frame_qp=31 roi_count=2 roi_area_percent=26 encode_end=42 encode_start=41 avg_encode_ms=3 "
+        "peak_encode_ms=12 ";
     struct Case {
         KivVideoSourceType source;
         bool is_split_part;

@@ -231,7 +231,9 @@ TEST_F(H264Decoder, HandsUnitsOnWithoutDecoding) {
         EXPECT_EQ(types, "785555 1111 1111 ");
         EXPECT_EQ(units, Join(Join(stream[0].bytes, stream[1].bytes), stream[2].bytes));
         EXPECT_EQ(parser->Reset(kKivParseOnly, KIV_CODEC_H264, 0), ZEL_S_OK);
-        EXPECT_EQ(Decode(*parser, stream[1]), ZEL_E_FAIL);
+        KivTesting::KeepLog(1);
+        for (int i = 0; i < 30; ++i) EXPECT_EQ(Decode(*parser, stream[1]), ZEL_E_FAIL);
+        EXPECT_EQ(std::ranges::count(KivTesting::TakeLog(), '\n'), 1);
     }
     EXPECT_TRUE(shown.pictures.empty());
     parser.Reset();

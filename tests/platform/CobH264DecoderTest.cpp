@@ -136,19 +136,28 @@ TEST_F(CobH264DecoderTest, ReportsAMissingSlice) {
     }
 }
 
-// A few kB could keep the codec for seconds.
-TEST_F(CobH264DecoderTest, DecodesNoPartAgainAndAgain) {
-    const std::vector<Bytes> stream = MakeStream(3, 1, 2);
+// Some bytes for each row are fine, twice as well. But each slice could go on to the end.
+TEST_F(CobH264DecoderTest, DecodesNoPictureAgainAndAgain) {
+    CodecEncodeParam param = MakeParam(1920, 1088, 1, 1, 4000000);
+    param.layers[0].slice_count = 68;
+    Encoder encoder(m_library, param);
     Decoder decoder(m_library);
-    EXPECT_EQ(decoder.Decode(stream[0]).state, 0);
-    Bytes repeated = stream[1];
-    for (int i = 0; i < 16; ++i) repeated.insert(repeated.end(), stream[1].begin(), stream[1].end());
-    EXPECT_TRUE(decoder.Decode(repeated).picture);
-    repeated.insert(repeated.end(), stream[1].begin(), stream[1].end());
-    const Decoder::Result refused = decoder.Decode(repeated);
+    const Picture grey(1920, 1088);
+    EXPECT_EQ(decoder.Decode(encoder.Encode(grey, 0).GetLayer(0)).state, 0);
+    const Coded coded = encoder.Encode(grey, 33);
+    EXPECT_EQ(coded.GetSlices(0)->units.size(), 68u);
+    const Bytes rows = coded.GetLayer(0);
+    EXPECT_EQ(decoder.Decode(rows).state, 0);
+    EXPECT_TRUE(decoder.Decode(Join({rows, rows})).picture);
+
+    Bytes hostile;
+    for (int i = 0; i < 12; ++i) hostile.insert(hostile.end(), rows.begin(), rows.end());
+    const Decoder::Result refused = decoder.Decode(hostile);
     EXPECT_EQ(refused.state, CODEC_STATE_BITSTREAM_ERROR);
     EXPECT_FALSE(refused.picture);
-    EXPECT_EQ(decoder.Decode(stream[2]).state, 0);
+    EXPECT_TRUE(decoder.Get<int32_t>(DECODER_OPTION_KEY_PICTURE_LOST));
+    encoder->ForceIntraPicture(1, -1);
+    EXPECT_EQ(decoder.Decode(encoder.Encode(grey, 66).GetLayer(0)).state, 0);
 }
 
 TEST_F(CobH264DecoderTest, MarksIntactKeyPictures) {

@@ -20,6 +20,7 @@ struct AomStream {
     int bitrate = 500;        // kbit/s
     bool full_range = false;
     bool film_grain = false;  // which viewers leave out
+    int look_ahead = 0;       // pictures; those that come later are hidden in earlier ones
 };
 
 // The units of one picture, without temporal delimiter, as senders pass them on.
@@ -42,7 +43,9 @@ public:
         const bool is444 = stream.layout == AomLayout::k444 || stream.layout == AomLayout::kRgb;
         aom_codec_iface_t* const interface = aom_codec_av1_cx();
         aom_codec_enc_cfg_t config;
-        aom_codec_enc_config_default(interface, &config, AOM_USAGE_REALTIME);
+        const bool realtime = stream.look_ahead == 0;
+        aom_codec_enc_config_default(interface, &config,
+                                     realtime ? AOM_USAGE_REALTIME : AOM_USAGE_GOOD_QUALITY);
         config.g_w = stream.width;
         config.g_h = stream.height;
         config.g_profile = stream.bits == 12 || stream.layout == AomLayout::k422 ? 2 : is444;
@@ -50,16 +53,16 @@ public:
         config.g_input_bit_depth = stream.bits;
         config.monochrome = stream.layout == AomLayout::kGrey;
         config.g_threads = 1;
-        config.g_lag_in_frames = 0;
+        config.g_lag_in_frames = stream.look_ahead;
         config.g_timebase = {1, 30};
         config.g_error_resilient = 0;
-        config.rc_end_usage = AOM_CBR;
+        config.rc_end_usage = realtime ? AOM_CBR : AOM_VBR;
         config.rc_target_bitrate = stream.bitrate;
         config.kf_mode = AOM_KF_DISABLED;
         const aom_codec_flags_t flags = stream.bits > 8 ? AOM_CODEC_USE_HIGHBITDEPTH : 0;
         Check(aom_codec_enc_init(&m_codec, interface, &config, flags));
         Check(aom_codec_control(&m_codec, AOME_SET_CPUUSED, 9));
-        Check(aom_codec_control(&m_codec, AV1E_SET_ENABLE_ORDER_HINT, 0));
+        Check(aom_codec_control(&m_codec, AV1E_SET_ENABLE_ORDER_HINT, !realtime));
         Check(aom_codec_control(&m_codec, AV1E_SET_COLOR_RANGE, stream.full_range));
         if (stream.film_grain) Check(aom_codec_control(&m_codec, AV1E_SET_FILM_GRAIN_TEST_VECTOR, 1));
         if (is444) {  // the matrix alone tells RGB

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <utility>
 
 #include "CKivDav1d.h"
 #include "IKivVideoSample.h"
@@ -141,11 +140,8 @@ KivResult CKivAV1Decoder::DecodeFrame(uint32_t time_stamp, const uint8_t* data, 
     const std::span received(data + kPrefix, static_cast<size_t>(length) - kPrefix);
     if (received.empty()) return ZEL_E_FAIL;
     m_dump.Write(received, last_unit != 0);
-    if (std::exchange(m_bComplete, last_unit != 0) || m_uTimeStamp != time_stamp) {
-        m_uTimeStamp = time_stamp;
-        m_uShown = 0;
-        m_library->BeginPicture();
-    }
+    if (m_unfinished != time_stamp) m_library->BeginPicture();
+    m_unfinished = last_unit != 0 ? std::nullopt : std::optional(time_stamp);
 
     Unit unit{m_library, time_stamp, SkipMetadata(received)};
     if (unit.bytes.empty()) return ZEL_S_OK;
@@ -208,7 +204,7 @@ int CKivAV1Decoder::TakePictures(Unit& unit) {
             }
             return code;
         }
-        if (m_uShown++ >= CKivAV1Pictures::kMostOfPicture) {
+        if (!library.HasTimeFor(picture)) {
             library.picture_unref(&picture);
             library.flush(library.Context());  // with the rest of the unit
             return DAV1D_ERR(EINVAL);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "CKivAV1DecoderDump.h"
@@ -71,11 +72,7 @@ private:
     uint32_t m_iColorSpace = KivVideoTypeToPixelFormat(zel::ZelI420);  // of the pictures that come out
     uint32_t m_eCodecType = KIV_CODEC_AV1;
     CKivAV1DecoderDump m_dump{this};
-
-    // The picture whose units come
-    uint32_t m_uTimeStamp = 0;
-    bool m_bComplete = true;  // the next unit belongs to another one
-    uint32_t m_uShown = 0;    // what dav1d has shown of it, be it an old picture once more
+    std::optional<uint32_t> m_unfinished;  // time stamp of a received picture that more units belong to
 };
 
 }  // namespace torva

@@ -81,8 +81,8 @@ KivEncodedOutput CKivAV1Encoder::DescribePicture(uint32_t width, uint32_t height
 
     const AV1StatsRecord* const statistics = m_Library.GetStatistics();
     if (!statistics) return output;
-    output.idr_count = statistics->word8;
-    output.recovery_count = statistics->word16 + statistics->word24;
+    output.layer_word196 = statistics->word8;
+    output.layer_word216 = statistics->word16 + statistics->word24;
     if (statistics->picture_count == 0) return output;
     m_uPeakEncodeMs = std::max(m_uPeakEncodeMs, static_cast<uint32_t>(statistics->layer_us[0] / 1000));
     m_uAvgFrameQp = statistics->average_qp;

@@ -46,12 +46,20 @@ bool IsLaidOutAs(const KivVideoFormatEx& format, const KivPictureView& picture) 
 
 }  // namespace
 
+// Three of the largest, or twelve of up to 4096 x 2176 pixels: encoders that look ahead hide up to eight, all
+// that the format keeps, in the one that is shown.
+bool CKivAV1Pictures::HasTimeFor(const Dav1dPicture& picture) {
+    constexpr uint32_t kMost = 3 * kLargest;
+    m_pixels += std::max(static_cast<uint32_t>(picture.p.w * picture.p.h), kMost / 12);
+    return m_pixels <= kMost;
+}
+
 int CKivAV1Pictures::Allocate(Dav1dPicture* picture, void* cookie) {
     constexpr int kRefused = -1;
     auto* const pictures = static_cast<CKivAV1Pictures*>(cookie);
     const uint32_t video_type = GetVideoTypeOf(*picture);
     if (video_type == zel::ZelVideoTypeNone || std::max(picture->p.w, picture->p.h) > kLargestSide ||
-        pictures->m_decoded++ >= kMostOfPicture)
+        !pictures->HasTimeFor(*picture))
         return kRefused;
     const uint32_t width = RoundUp(static_cast<uint32_t>(picture->p.w), kWholeBlocks);
     const uint32_t height = RoundUp(static_cast<uint32_t>(picture->p.h), kWholeBlocks);

@@ -13,16 +13,18 @@ namespace torva {
 // are huge ones.
 class CKivAV1Pictures {
 public:
-    // A few bytes can hold a picture. Without a limit, also for those that nobody sees, what a hostile peer
-    // sends as one picture, in one unit or in many, keeps the thread for seconds.
-    static constexpr uint32_t kMostOfPicture = 4;
+    static constexpr uint32_t kLargest = 35'651'584;  // pixels, as in the format's highest level
 
     explicit CKivAV1Pictures(IKivVideoSampleAllocator* pool) : m_pool(pool) {}
 
     // For dav1d's settings; to be outlived by this object.
     Dav1dPicAllocator GetAllocator() { return {this, Allocate, Release}; }
 
-    void BeginPicture() { m_decoded = 0; }
+    // For each received picture, in however many units it comes.
+    void BeginPicture() { m_pixels = 0; }
+    // Before dav1d decodes a picture or shows one. A few bytes are enough for either: without a limit, also for
+    // what nobody sees, one picture of a hostile peer keeps the thread for seconds.
+    bool HasTimeFor(const Dav1dPicture& picture);
 
     // I420 or planar RGB. Grey pictures have grey chroma.
     static KivPictureView View(const Dav1dPicture& picture);
@@ -32,7 +34,7 @@ private:
     static void Release(Dav1dPicture* picture, void* cookie);
 
     const KivPtr<IKivVideoSampleAllocator> m_pool;
-    uint32_t m_decoded = 0;  // since the received picture began
+    uint64_t m_pixels = 0;  // decoded and shown for the received picture
 };
 
 }  // namespace torva

@@ -15,7 +15,7 @@ KivResult CKivDav1d::Open() {
     m_default_settings(&settings);
     settings.n_threads = 1;
     settings.apply_grain = 0;
-    settings.frame_size_limit = 35'651'584;  // pixels, as in the format's highest level
+    settings.frame_size_limit = CKivAV1Pictures::kLargest;
     settings.allocator = m_pictures.GetAllocator();
     settings.logger = {this, Trace};
     return static_cast<KivResult>(m_open(&m_context, &settings));

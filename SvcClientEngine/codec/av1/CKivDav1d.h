@@ -22,6 +22,7 @@ public:
     KivResult Open();
 
     void BeginPicture() { m_pictures.BeginPicture(); }
+    bool HasTimeFor(const Dav1dPicture& picture) { return m_pictures.HasTimeFor(picture); }
     Dav1dContext* Context() const { return m_context; }
     decltype(dav1d_send_data)* send_data = nullptr;
     decltype(dav1d_get_picture)* get_picture = nullptr;

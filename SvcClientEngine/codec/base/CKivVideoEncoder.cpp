@@ -36,12 +36,12 @@ KivOutputBytesInfo BytesInfo(const KivEncodedOutput& output) {
     info.layer_change_idr_count = output.layer_change_idr_count;
     info.suggested_fps = output.suggested_fps;
     info.suggested_word100 = output.suggested_word180;
-    info.coded_pictures = output.coded_pictures;
-    info.skipped_pictures = output.skipped_pictures;
+    info.codec_word104 = output.codec_word228;
+    info.codec_word108 = output.codec_word232;
     info.roi_count = output.roi_count;
     info.roi_area_percent = output.roi_area_percent;
-    info.encode_start_ms = output.encode_start_ms;
-    info.encode_end_ms = output.encode_end_ms;
+    info.encode_start = output.encode_start;
+    info.encode_end = output.encode_end;
     info.avg_encode_ms = output.avg_encode_ms;
     info.peak_encode_ms = output.peak_encode_ms;
     info.hardware_encoded = output.hardware_encoded;

@@ -137,10 +137,10 @@ void CKivH264SvcEncoder::FillStatistics(CodecEncoder& codec, const CodecLayerBSI
     m_Output.average_frame_qp = statistics.average_frame_qp;
     m_Output.codec_word168 = statistics.word116;
     m_Output.codec_word172 = statistics.word120;
-    m_Output.coded_pictures = statistics.coded_pictures;
-    m_Output.skipped_pictures = statistics.skipped_pictures;
-    m_Output.encode_start_ms = statistics.encode_start_ms;
-    m_Output.encode_end_ms = statistics.encode_end_ms;
+    m_Output.codec_word228 = statistics.coded_pictures;
+    m_Output.codec_word232 = statistics.skipped_pictures;
+    m_Output.encode_start = statistics.encode_start_ms;
+    m_Output.encode_end = statistics.encode_end_ms;
     m_Output.avg_encode_ms = static_cast<uint32_t>(statistics.average_encode_ms);
     m_Output.peak_encode_ms = static_cast<uint32_t>(statistics.peak_encode_ms);
     m_uAvgEncodeMs = m_Output.avg_encode_ms;
@@ -153,12 +153,12 @@ void CKivH264SvcEncoder::FillLayerStatistics(CodecEncoder& codec, const CodecLay
     CodecLayerStatistics statistics{};
     statistics.spatial_id = layer.spatial_id;
     codec.GetParam(ENCODER_OPTION_LAYER_STATISTICS, &statistics);
-    m_Output.idr_count = statistics.idr_count;
+    m_Output.layer_word196 = statistics.idr_count;
     m_Output.scene_change_idr_count = statistics.scene_change_idr_count;
     m_Output.param_change_idr_count = statistics.param_change_idr_count;
     m_Output.periodic_idr_count = statistics.periodic_idr_count;
-    m_Output.requested_idr_count = statistics.requested_idr_count;
-    m_Output.recovery_count = statistics.recovery_count;
+    m_Output.layer_word212 = statistics.requested_idr_count;
+    m_Output.layer_word216 = statistics.recovery_count;
     m_Output.layer_word220 = statistics.word156;
     m_Output.layer_change_idr_count = statistics.layer_change_idr_count;
 }

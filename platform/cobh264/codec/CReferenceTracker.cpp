@@ -11,8 +11,11 @@ constexpr size_t kHeaderBytes = 1024;  // of a unit, more than any header takes
 constexpr uint32_t kLeastBaseRefIdc = 2;
 // Damage that lasts longer does not go away with the next picture of the base layer.
 constexpr uint32_t kLongestPeriod = 8;
-// Each of some bytes may keep the codec for as long as a whole picture. Fields and doubled packets have a few.
-constexpr uint32_t kMostRepeats = 16;
+// A slice of some bytes may go on to the picture's end, also where others begin before: an access unit of some
+// kB could keep the codec for minutes. So many macroblocks may lie ahead of its slices, added up. That is
+// enough for a slice in each row of 3840 x 2160 pixels, or one in each packet.
+constexpr uint64_t kLongestReach = 2'250'000;
+constexpr uint64_t kReachOfByte = 16;
 
 enum Mark : uint32_t {
     kForgetShort = 1,
@@ -35,7 +38,8 @@ int32_t CReferenceTracker::Read(std::span<const uint8_t> access_unit) {
     m_picture = {};
     m_picture.idr_pic_id = idr_pic_id;
     m_begun = false;
-    m_nextMacroblock = m_repeats = 0;
+    m_reach = 0;
+    const uint64_t longest_reach = kLongestReach + kReachOfByte * access_unit.size();
     int32_t state = 0;
     std::array<uint8_t, kHeaderBytes> buffer;
     for (auto unit = TakeNalUnit(access_unit); !unit.empty(); unit = TakeNalUnit(access_unit)) {
@@ -56,6 +60,10 @@ int32_t CReferenceTracker::Read(std::span<const uint8_t> access_unit) {
                 break;
         }
     }
+    if (m_reach > longest_reach) {
+        m_picture.damaged = true;
+        state |= CODEC_STATE_BITSTREAM_ERROR;
+    }
     if (m_begun) EndPicture();
     return state;
 }
@@ -69,9 +77,7 @@ int32_t CReferenceTracker::ReadSlice(std::span<const uint8_t> unit) {
     const SequenceParameterSet& sps = *m_sets->sps[pps->sps_id];
     if (!sps.IsSupported()) return CODEC_STATE_DATA_NOT_SUPPORTED;
     const bool readable = ReadSliceHeader(unit, sps, *pps, m_slice);
-    if ((!readable || m_slice.first_macroblock < m_nextMacroblock) && ++m_repeats > kMostRepeats)
-        return CODEC_STATE_BITSTREAM_ERROR;
-    m_nextMacroblock = m_slice.first_macroblock + 1;
+    m_reach += sps.macroblocks - std::min(m_slice.first_macroblock, sps.macroblocks);
     if (!readable) return 0;
     m_picture.damaged = damaged;
     if (!m_begun) {

@@ -28,7 +28,7 @@ public:
     CReferenceTracker();
 
     // Reads an access unit. CodecDecodeState bits when it cannot be decoded: no parameter sets, not supported,
-    // parts that come again and again.
+    // slices that reach too far.
     int32_t Read(std::span<const uint8_t> access_unit);
     // Decoding found damage inside the last picture.
     void MarkDamaged();
@@ -67,8 +67,7 @@ private:
     SliceHeader m_slice;  // the latest of the picture
     Picture m_picture;
     bool m_begun = false;                 // a slice of the picture could be read
-    uint32_t m_nextMacroblock = 0;        // where its next slice begins at the earliest
-    uint32_t m_repeats = 0;               // slices that begin before, or can't be read
+    uint64_t m_reach = 0;                 // macroblocks ahead of its slices, added up
     bool m_isReference = false;           // the last picture
     std::vector<Reference> m_references;  // oldest first
     std::vector<const Reference*> m_list;

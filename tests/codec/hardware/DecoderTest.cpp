@@ -142,11 +142,14 @@ TEST_F(HostDecoders, GetNoMoreThanTheirTablesHold) {
 
     // A failure has the sets told again with the next key frame.
     host.fails = true;
-    EXPECT_EQ(Decode(*decoder, stream[1]), ZEL_E_FAIL);
+    KivTesting::KeepLog(1);
+    for (int i = 0; i < 30; ++i) EXPECT_EQ(decode(2), ZEL_E_FAIL);
+    EXPECT_EQ(std::ranges::count(KivTesting::TakeLog(), '\n'), 1);
     host.fails = false;
+    host.Take();
     EXPECT_EQ(decode(2), ZEL_S_OK);
     EXPECT_EQ(host.Take(), (std::vector<std::string>{"sets 320x180 2"}));
-    EXPECT_EQ(shown.key_frames_lost, 3);
+    EXPECT_EQ(shown.key_frames_lost, 2 + 30);
 
     // Those of a lower layer, ahead of the stream's own, take no place.
     const Bytes own = MakeParameterSets(stream[0].bytes, 100);

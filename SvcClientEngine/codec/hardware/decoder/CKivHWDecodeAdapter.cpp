@@ -170,10 +170,10 @@ KivResult CKivHWDecodeAdapter::FeedHardware(IKivHWDecoder& hardware, const KivAc
         KivLog(2, "CKivHWDecodeAdapter::ScanForParamSets, will reset decoder, width=", unit.width,
                ", height=", unit.height);
         if (const KivResult result = hardware.Reset(unit); result != ZEL_S_OK) {
-            KivLog(0, "CKivHWDecodeAdapter::ScanForParamSets m_pHWDecoder reset fail");
-            KivLog(0, "CKivHWDecodeAdapter::DecodeFrame, ScanForParamSets fail, ts=", unit.time_stamp,
-                   ", len=", unit.bytes.size(), ", iSpsWidthInPixel=", unit.width,
-                   ", iSpsHeightInPixel=", unit.height);
+            KivLogEvery(30, 0, "CKivHWDecodeAdapter::ScanForParamSets m_pHWDecoder reset fail");
+            KivLogEvery(30, 0, "CKivHWDecodeAdapter::DecodeFrame, ScanForParamSets fail, ts=", unit.time_stamp,
+                        ", len=", unit.bytes.size(), ", iSpsWidthInPixel=", unit.width,
+                        ", iSpsHeightInPixel=", unit.height);
             return result;
         }
     }
@@ -181,8 +181,8 @@ KivResult CKivHWDecodeAdapter::FeedHardware(IKivHWDecoder& hardware, const KivAc
         hardware.SetFrameInfo(unit.time_stamp, m_uCsi, m_uVid, m_ViewInfo);
     const KivResult result = hardware.DecodeFrame(unit);
     if (result != ZEL_S_OK) {
-        KivLog(0, "CKivHWDecodeAdapter::DecodeFrame, m_pHWDecoder->DecodeFrame failed hr = ", result,
-               ",timestamp=", unit.time_stamp);
+        KivLogEvery(30, 0, "CKivHWDecodeAdapter::DecodeFrame, m_pHWDecoder->DecodeFrame failed hr = ", result,
+                    ",timestamp=", unit.time_stamp);
     }
     return result;
 }

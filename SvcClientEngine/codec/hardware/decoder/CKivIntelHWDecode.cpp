@@ -5,6 +5,7 @@
 
 #include "KivHardwareWait.h"
 #include "KivLog.h"
+#include "KivSpeaker.h"
 #include "KoTimedWait.h"
 
 namespace torva {
@@ -60,7 +61,7 @@ mfxStatus CKivIntelHWDecode::CheckStep(const char* step, mfxStatus status) {
     if (m_session.TakeFailure()) status = MFX_ERR_UNKNOWN;
     if (status >= MFX_ERR_NONE) return MFX_ERR_NONE;
     m_session.SetFatalStatus(status);
-    KivLogThis(0, "CKivIntelHWDecode::Reset ", step, " failed, lRet", status);
+    KivLogEvery(30, 0, "CKivIntelHWDecode::Reset ", step, " failed, lRet", status, KivThis{this});
     return status;
 }
 
@@ -150,7 +151,7 @@ void CKivIntelHWDecode::Decode() {
         m_result = ZEL_S_OK;
         return;
     }
-    KivLogThis(0, "CKivIntelHWDecode::DecodeFrame error reported by hw status = ", status);
+    KivLogEvery(30, 0, "CKivIntelHWDecode::DecodeFrame error reported by hw status = ", status, KivThis{this});
     m_session.SetFatalStatus(status);
     Close();
 }
@@ -192,7 +193,7 @@ mfxStatus CKivIntelHWDecode::DecodeAll(uint64_t end) {
 void CKivIntelHWDecode::OnFrameDecoded(const mfxFrameSurface1& surface) {
     const mfxFrameInfo& info = surface.Info;
     if (info.FourCC != MFX_FOURCC_NV12) {
-        KivLogThis(1, "CKivIntelHWDecode::OnFrameDecoded DecodeType should be NV12");
+        KivLogEvery(30, 1, "CKivIntelHWDecode::OnFrameDecoded DecodeType should be NV12", KivThis{this});
         return;
     }
     const uint32_t pitch = surface.Data.Pitch;
