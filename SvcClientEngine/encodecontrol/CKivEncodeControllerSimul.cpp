@@ -98,7 +98,10 @@ void CKivEncodeControllerSimul::xGenerateEncodeParamForDS() {
         const bool av1 = m_inputs.m_bWillSendAV1 && subscription.maxPicSize != 0;
         generate = av1 ? xGenerateShareParamAV1ForDS : xGenerateShareParamH264ForDS;
     }
-    m_decision.m_CKivEncodeParam.vids[0] = m_subscriptions.m_shareVids;
+    KivStreamVids& vids = m_decision.m_CKivEncodeParam.vids[0] = {};
+    const KivSubscribedStreams& taken = m_subscriptions.taken;
+    for (const KivVideoEncCapability& stream : std::span(taken.stStream, taken.uNumStreams))
+        AddReceivers(vids, {stream.aVids, stream.uNumVids});
     generate(m_inputs, subscription, m_decision);
     TraceShareDecision(m_inputs, subscription, m_decision);
     HandOutRecord();

@@ -107,13 +107,9 @@ void SaveForShare(std::span<const KivVideoEncCapability> streams, Subscriptions&
     saved = *std::ranges::max_element(streams, {}, &KivVideoEncCapability::uMaxFS);
     if (!AllTakeAV1(streams)) saved.maxPicSize = 0;
     const uint32_t level = LevelIdc(saved.uProfileLevelID);
-    KivStreamVids& vids = subscriptions.m_shareVids = {};
     for (const KivVideoEncCapability& stream : streams) {
         saved.uProfileLevelID = Stricter(saved.uProfileLevelID, stream.uProfileLevelID);
         saved.profile = std::min(saved.profile, stream.profile);
-        const auto room = std::min<uint32_t>(stream.uNumVids, kMaxStreamVids - vids.nNumVids);
-        std::copy_n(stream.aVids, room, vids.aVidArray + vids.nNumVids);
-        vids.nNumVids += static_cast<uint8_t>(room);
     }
     saved.uProfileLevelID = (saved.uProfileLevelID & ~0xFFu) | level;
 }
@@ -132,6 +128,8 @@ KivResult TakeSubscriptions(int32_t source_type, KivSubscribedStreams& offered, 
         stream = Take(entry, subscriptions.m_sVideoMaxEncCapability);
         FillFromLevel(stream);
         TraceTakenSubscription(source_type, stream);
+        if (stream.uNumVids == 0)
+            KivLog(1, kLogHead, "SetOption() a subscription without VIDs gets no pictures!");
     }
     KivLog(2, kLogHead, "SetOption()", ", ENCODECONTROL_SUB_MULTI_STREAM ",
            ", Number of Subscribed Streams = ", taken.uNumStreams);

@@ -3,14 +3,27 @@
 #include <algorithm>
 #include <utility>
 
+#include "EncodeControlTrace.h"
 #include "EncodeLimits.h"
 
 namespace torva {
 
+void AddReceivers(KivStreamVids& vids, std::span<const uint8_t> added) {
+    const size_t taken = std::min<size_t>(added.size(), kMaxStreamVids - vids.nNumVids);
+    std::copy_n(added.begin(), taken, vids.aVidArray + vids.nNumVids);
+    vids.nNumVids += static_cast<uint8_t>(taken);
+    if (taken == added.size()) return;
+    KivLog(1, kLogHead, "AddReceivers() a stream goes to ", kMaxStreamVids, " VIDs at most, ",
+           added.size() - taken, " more get no pictures!");
+}
+
 void VidClasses::AppendTo(KivStreamVids& vids, int32_t resolution_class) const {
-    for (size_t vid = 0; vid < m_classes.size() && vids.nNumVids < kMaxStreamVids; ++vid) {
-        if (m_classes[vid] == resolution_class) vids.aVidArray[vids.nNumVids++] = static_cast<uint8_t>(vid);
+    std::array<uint8_t, 256> receivers;
+    size_t count = 0;
+    for (size_t vid = 0; vid < m_classes.size(); ++vid) {
+        if (m_classes[vid] == resolution_class) receivers[count++] = static_cast<uint8_t>(vid);
     }
+    AddReceivers(vids, {receivers.data(), count});
 }
 
 bool Subscriptions::ReportDownlink(int32_t resolution_class, uint32_t bandwidth) {

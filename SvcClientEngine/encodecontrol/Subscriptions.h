@@ -12,6 +12,9 @@ namespace torva {
 
 struct ControlInputs;
 
+// Adds receivers to a stream, as many as it has room for.
+void AddReceivers(KivStreamVids& vids, std::span<const uint8_t> added);
+
 // Which class a receiver subscribed to.
 class VidClasses {
 public:
@@ -20,7 +23,7 @@ public:
     void Set(uint8_t vid, int32_t resolution_class) { m_classes[vid] = static_cast<uint8_t>(resolution_class); }
     // Receivers that nobody announced count as the smallest class.
     int32_t ClassOf(uint8_t vid) const { return m_classes[vid] == kUnknown ? 0 : m_classes[vid]; }
-    // Adds the receivers of a class to a stream, as many as it has room for.
+    // Adds the receivers of a class to a stream.
     void AppendTo(KivStreamVids& vids, int32_t resolution_class) const;
 
 private:
@@ -45,7 +48,6 @@ struct Subscriptions {
 
     // A shared screen is one stream for all. It goes by the largest subscription, and takes AV1 if all do.
     KivVideoEncCapability SavedScrForDS{};
-    KivStreamVids m_shareVids{};
 
     // Results of the validation: one subscription for each class, from the smallest.
     KivSubscribedStreams m_sSubscribedStreams{};

@@ -11,6 +11,7 @@ namespace torva {
 namespace {
 
 constexpr uint32_t kTimeStampJump = 450090;  // 5 s of 90 kHz
+constexpr uint64_t kLongestWaitMs = 500;
 
 // The request comes from a receiver who was at the picture `request` when he missed something. Pictures before
 // the last key frame no longer matter, unless that key frame got lost too.
@@ -112,6 +113,23 @@ void CEncoderRequests::Take(Stream& stream, uint64_t now) {
     stream.last_asked = now;
 }
 
+bool CEncoderRequests::MayBeginAnew() {
+    const uint64_t now = KivNowMs();
+    const std::lock_guard lock(m_mutex);
+    if (m_begun.any()) {
+        if (m_wait_ends == 0) m_wait_ends = now + kLongestWaitMs;
+        if (now < m_wait_ends) return false;
+    }
+    m_begun.reset();
+    m_wait_ends = 0;
+    return true;
+}
+
+void CEncoderRequests::ExpectKeyFrames() {
+    const std::lock_guard lock(m_mutex);
+    m_begun.reset();
+}
+
 CEncoderRequests::Streams CEncoderRequests::TakeKeyFrames(int32_t streams, uint32_t gap_ms) {
     const uint64_t now = KivNowMs();
     Streams due;
@@ -136,9 +154,11 @@ CEncoderRequests::Streams CEncoderRequests::TakeAllKeyFrames(int32_t streams) {
     return all;
 }
 
-void CEncoderRequests::OnKeyFrameCoded(int32_t stream, uint32_t rtp_time_stamp) {
+void CEncoderRequests::OnPictureCoded(int32_t stream, bool key_frame, uint32_t temporal_id,
+                                      uint32_t rtp_time_stamp) {
     const std::lock_guard lock(m_mutex);
-    m_streams[stream].last_rtp_time_stamp = rtp_time_stamp;
+    if (key_frame) m_streams[stream].last_rtp_time_stamp = rtp_time_stamp;
+    if (key_frame || temporal_id == 0) m_begun[stream] = key_frame;
 }
 
 void CEncoderRequests::SetReason(int32_t stream, int32_t reason) {

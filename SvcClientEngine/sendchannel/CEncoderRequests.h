@@ -26,14 +26,19 @@ public:
     void PostMarkFeedback(const uint8_t* feedback);    // 12 bytes
     void PostDataDrop(const KivDataDropInfo& info);
 
-    // The worker: takes the requests that are due, each stream's at most once in `gap_ms` unless it is forced.
+    // The worker: whether streams may begin anew with this picture. H.264 pictures are numbered from the last
+    // key frame on: who loses one that directly follows another takes the next picture for intact. So one of
+    // the base layer comes in between, or any where that takes longer than half a second.
+    bool MayBeginAnew();
+    void ExpectKeyFrames();  // the next pictures are some in any case, so nobody has to wait
+    // Takes the requests that are due, each stream's at most once in `gap_ms` unless it is forced.
     Streams TakeKeyFrames(int32_t streams, uint32_t gap_ms);
     Streams TakeAllKeyFrames(int32_t streams);
     bool HasMessages() const { return m_has_messages; }
     void DeliverMessages(IKivEncoder& encoder);
 
     // The encoder's reports
-    void OnKeyFrameCoded(int32_t stream, uint32_t rtp_time_stamp);
+    void OnPictureCoded(int32_t stream, bool key_frame, uint32_t temporal_id, uint32_t rtp_time_stamp);
     // Why the stream's next key frame comes, or that of each of so many streams.
     void SetReason(int32_t stream, int32_t reason);
     void SetReasons(int32_t streams, int32_t reason);
@@ -63,6 +68,8 @@ private:
     std::atomic<bool> m_has_messages{false};
     std::mutex m_mutex;  // guards all below
     std::array<Stream, kMaxEncodeStreams> m_streams;
+    Streams m_begun;                     // whose last picture of the base layer is a key frame
+    uint64_t m_wait_ends = 0;            // ms: until when they hold up others; 0: nobody has asked yet
     std::array<Message, 16> m_messages;  // the oldest give way
     uint32_t m_first_message = 0;
     uint32_t m_message_count = 0;

@@ -125,6 +125,7 @@ KivResult CKivVideoSourceChannel::StartSend() {
         m_source.av1_missing = false;
         m_preparation.ForgetSmallSource();
         m_requests.SetReasons(m_encoder.Param().Get().mode_num, KIV_KEY_FRAME_UNKNOWN);
+        m_requests.ExpectKeyFrames();
         if (m_encoder.Get()) {
             m_encoder.Get()->EncodeKeyFrame(1, -1);
         } else if (const KivResult result = CreateEncoder(); result != ZEL_S_OK) {

@@ -43,6 +43,7 @@ void CKivVideoSourceChannel::SetSourceInfo(const KivSourceInfo& info) {
     m_encoder.SourceInfo().Set(info);
     SetSourceType(info.nType);
     m_encoder.SetOption(ENCODER_CONFIG_SOURCE_INFO, &info);
+    m_requests.ExpectKeyFrames();  // of the other shape, whose record comes with its first picture
     if (m_controller) m_controller->SetSourceInfo(&info);
     KivLogThis(2, "CKivVideoSourceChannel::SetSourceInfo, [Encode Control]SourceInfo  fFrameRate = ",
                info.nFrameRate, "SourceType = ", info.nType);

@@ -32,7 +32,8 @@ KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
     {
         const std::lock_guard lock(m_encoder.Lock());
         if (first) m_people.ResendRegions();
-        if (m_source.started && m_content_changed.exchange(false)) RecreateEncoder();
+        if (m_source.started && m_requests.MayBeginAnew() && m_content_changed.exchange(false))
+            RecreateEncoder();
         if (m_encoder.Get()) EncodePicture(sample, time_stamp);
     }
     m_notifier.HandOut();
@@ -40,7 +41,7 @@ KivResult CKivVideoSourceChannel::InputMediaFrame(IKivVideoSample* sample) {
 }
 
 void CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t time_stamp) {
-    CarryOutRequests();
+    if (m_requests.MayBeginAnew()) CarryOutRequests();
 
     KivVideoFormat format;
     delivered->GetVideoFormat(&format);
@@ -57,7 +58,9 @@ void CKivVideoSourceChannel::EncodePicture(IKivVideoSample* delivered, uint32_t 
 
     FollowCamera(format);
     HandStatisticsToController(time_stamp);
-    if (m_controller && m_new_param.exchange(false)) ApplyNewParam(format.video_type);
+    // Who comes from another stream gets no picture of this one before its key frame.
+    if (m_controller && m_requests.MayBeginAnew() && m_new_param.exchange(false))
+        ApplyNewParam(format.video_type);
     if (!m_encoder.Get()) return;  // the stack, told of a codec, stopped the channel
 
     KivPtr<IKivVideoSample> picture(delivered);

@@ -16,18 +16,11 @@ KivResult CKivVideoSourceChannel::ForceKeyFrame(bool force, uint32_t resolution_
     const KivEncodeParam param = m_encoder.Param().Get();
     const int32_t streams = std::clamp(param.mode_num, 0, kMaxEncodeStreams);
     const bool all = resolution_idx == kAllResolutions;
-    const int32_t stream = static_cast<int32_t>(
-        std::find(param.resolution_idx, param.resolution_idx + streams, resolution_idx) - param.resolution_idx);
-    if (!all && stream == streams) {
-        KivLogEvery(30, 1,
-                    "CKivVideoSourceChannel::ForceKeyFrame, DID of IDR request is not found, uResolutionIdx=",
-                    resolution_idx, ", force=", force, ",[CheckPoint], reason=", reason, KivThis{this});
-        return ZEL_E_FAIL;
-    }
-    CEncoderRequests::Streams accepted;
-    // Viewers of two classes may get the same size, each from a stream of their own.
+    CEncoderRequests::Streams meant, accepted;
     for (int32_t i = 0; i < streams; ++i) {
+        // Viewers of two classes may get the same size, each from a stream of their own.
         if (!all && param.resolution_idx[i] != resolution_idx) continue;
+        meant.set(i);
         if (m_requests.ForceKeyFrame(i, force, rtp_time_stamp, reason)) {
             accepted.set(i);
             KivLogThis(2, "CKivVideoSourceChannel::ForceKeyFrame, Resolution=", param.encode_width[i], "x",
@@ -38,7 +31,13 @@ KivResult CKivVideoSourceChannel::ForceKeyFrame(bool force, uint32_t resolution_
                        rtp_time_stamp, ", reason=", reason);
         }
     }
-    m_statistics.OnKeyFrameRequest(accepted, all ? -1 : stream, streams);
+    if (!all && meant.none()) {
+        KivLogEvery(30, 1,
+                    "CKivVideoSourceChannel::ForceKeyFrame, DID of IDR request is not found, uResolutionIdx=",
+                    resolution_idx, ", force=", force, ",[CheckPoint], reason=", reason, KivThis{this});
+        return ZEL_E_FAIL;
+    }
+    m_statistics.OnKeyFrameRequest(meant, accepted, streams);
     return ZEL_S_OK;
 }
 

@@ -111,12 +111,11 @@ void CKivVideoSourceChannel::ReportEncoding() {
     if (!m_controller || !m_new_param_to_tell.exchange(false)) return;
     KivEncodeParam param{};
     if (m_controller->GetEncodeConfiguration(&param) != ZEL_S_OK) return;
-    const bool av1 = m_source.SendsAV1();
-    if (av1) param.codec_array[0] = KIV_CODEC_AV1;
     KivLogThis(2,
                "CKivVideoSourceChannel::OnTimer, will notify "
                "OnSourceParameterChanged(KIV_SOURCE_CHANNEL_ENCODED_PARAMETER), m_bWillSendAV1=",
-               m_source.will_send_av1.load(), "CanUseAV1: ", av1, ", nNumVids:", param.vids[0].nNumVids);
+               m_source.will_send_av1.load(), "CanUseAV1: ", m_encoder.GetCurrentCodecType() == KIV_CODEC_AV1,
+               ", nNumVids:", param.vids[0].nNumVids);
     std::array<uint32_t, kMaxEncodeStreams> profiles{};
     const uint32_t count = std::clamp(param.mode_num, 0, kMaxEncodeStreams);
     for (uint32_t i = 0; i < count; ++i) profiles[i] = param.uProfileLevelIdc[i] >> 16 & 0xFF;

@@ -9,7 +9,9 @@
 namespace torva {
 
 KivCodecChoice CSendEncoder::DecideCodecXWareType(bool log) const {
-    const bool can_use_av1 = m_source.SendsAV1();
+    // The controller may stay with H.264 for receivers who all take AV1, as for several sizes.
+    const bool can_use_av1 =
+        m_source.enable_av1 && m_source.will_send_av1 && m_source.IsAV1Subscribed() && m_source.av1_in_record;
     const bool hardware = m_source.hardware;
     const uint32_t content = m_source.content_type;
     if (log) {

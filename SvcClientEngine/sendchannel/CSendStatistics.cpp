@@ -1,6 +1,7 @@
 #include "CSendStatistics.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "CJsonValue.h"
@@ -122,9 +123,10 @@ void CSendStatistics::OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRe
         frames = m_frames;
         roi_area = m_roi_area;
     }
-    if (info.nTotalLen != 0 && info.vcl && key_frame) {
-        requests.OnKeyFrameCoded(static_cast<int32_t>(index), info.time_stamp * 90);
-        if (reason >= 0) requests.SetReason(static_cast<int32_t>(index), reason);
+    if (info.nTotalLen != 0 && info.vcl) {
+        const auto stream = static_cast<int32_t>(index);
+        requests.OnPictureCoded(stream, key_frame, info.temporal_id, info.time_stamp * 90);
+        if (reason >= 0) requests.SetReason(stream, reason);
     }
     if (first) {
         KivLogThis(2, "[CheckPoint]", KivSourceTag(m_source.source_type),
@@ -204,15 +206,19 @@ void CSendStatistics::OnKeyFrame(uint32_t index, uint32_t length, CEncoderReques
                " layer=", index, " [CheckPoint],", KivSourceTag(m_source.source_type));
 }
 
-void CSendStatistics::OnKeyFrameRequest(CEncoderRequests::Streams accepted, int32_t stream, int32_t streams) {
+void CSendStatistics::OnKeyFrameRequest(CEncoderRequests::Streams meant, CEncoderRequests::Streams accepted,
+                                        int32_t streams) {
     uint32_t requests = 0;
     {
         const std::lock_guard lock(m_mutex);
         for (int32_t i = 0; i < kMaxEncodeStreams; ++i) m_streams[i].key_frame_requests += accepted[i];
         requests = ++m_key_frames.requests;
     }
+    // The store reads the record of one stream, or all.
+    const bool one = meant.count() == 1;
+    const int32_t count_or_index = one ? std::countr_zero(meant.to_ulong()) : streams;
     Tell([&](VideoStatInfo& entity) {
-        entity.OnKeyFrameRequest(requests, GetStreams().data(), stream < 0 ? streams : stream, stream < 0);
+        entity.OnKeyFrameRequest(requests, GetStreams().data(), count_or_index, !one);
     });
 }
 

@@ -82,8 +82,9 @@ public:
     void OnEncoderOutput(const KivOutputBytesInfo& info, CEncoderRequests& requests);
     void OnFramePassed();  // coded by the host
     void OnKeyFrame(uint32_t stream, uint32_t length, CEncoderRequests& requests);
-    // A request that was taken for these streams; `stream` -1: for all.
-    void OnKeyFrameRequest(CEncoderRequests::Streams accepted, int32_t stream, int32_t streams);
+    // A request for some of so many streams.
+    void OnKeyFrameRequest(CEncoderRequests::Streams meant, CEncoderRequests::Streams accepted,
+                           int32_t streams);
     void OnStreamsChanged(const KivEncodeParam& before, const KivEncodeParam& now);
     void Reset();
 

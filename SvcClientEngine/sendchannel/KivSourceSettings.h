@@ -59,8 +59,6 @@ struct KivSourceSettings {
     }
     // For a camera every receiver must take it, of a shared screen's one is enough.
     bool IsAV1Subscribed() const { return (IsCamera() && all_take_av1) || (IsSharing() && some_take_av1); }
-    // The controller may stay with H.264 for receivers who all take AV1, as for several sizes.
-    bool SendsAV1() const { return enable_av1 && will_send_av1 && IsAV1Subscribed() && av1_in_record; }
 };
 
 }  // namespace torva

@@ -170,15 +170,20 @@ TEST_F(SubscriptionTest, AStreamListsUpTo32Receivers) {
         for (uint8_t& entry : receiver.aVids) entry = vid++;
         receiver.uNumVids = 0xFFFFFFFF;  // more than the entry has room for
     }
+    KivTesting::KeepLog(1);
     for (const uint32_t source_type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
         controller->SetSourceType(source_type);
+        KivTesting::TakeLog();
         ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
+        EXPECT_NE(KivTesting::TakeLog().find("more get no pictures"), std::string::npos);
         const KivEncodeParam record = Record();
         ASSERT_EQ(record.mode_num, 1);
         EXPECT_EQ(record.vids[0].nNumVids, 32);
         EXPECT_EQ(record.vids[0].aVidArray[0], 100);
         EXPECT_EQ(record.vids[0].aVidArray[31], 131);
     }
+    ASSERT_EQ(Subscribe({Receiver(31, 3000000)}), ZEL_S_OK);
+    EXPECT_NE(KivTesting::TakeLog().find("without VIDs gets no pictures"), std::string::npos);
 }
 
 TEST_F(SubscriptionTest, MaximumCapabilityBoundsReceiversOfTheSameLevel) {

@@ -39,7 +39,11 @@ struct KeyFrameRules {
         reasons.insert(reason < 0 || reason > 10 ? 8 : reason);
     }
     bool IsDue(uint64_t now, uint32_t time_stamp) {
+        // Every second picture belongs to the base layer. One comes in between, or half a second passes.
+        if (++since_last == 1) patience = now + 500;
+        if (since_last < 3 && now < patience) return false;
         if (!waits || (!forced && now - asked <= 500)) return false;
+        since_last = 0;
         waits = false;
         ++sent;
         asked = now;
@@ -53,6 +57,8 @@ struct KeyFrameRules {
     }
 
     uint32_t last = 0;
+    uint32_t since_last = 2;  // pictures
+    uint64_t patience = 0;
     uint64_t asked = 0;
     bool waits = false;
     bool forced = false;

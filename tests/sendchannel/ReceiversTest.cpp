@@ -81,6 +81,56 @@ TEST_F(ReceiversTest, ChangeBetweenStreamsWithoutAsking) {
     }
 }
 
+// Windows of 720 and 1080 rows get pictures of one size, each from a stream of its own.
+TEST_F(ReceiversTest, AreHeardWhereTwoStreamsHaveOneSize) {
+    ASSERT_EQ(SetViewers(*m_call.channel, {{1, 1280, 720, 4000000}, {2, 1920, 1080, 4000000}}), ZEL_S_OK);
+    ASSERT_EQ(m_call.channel->StartSend(), ZEL_S_OK);
+    for (const uint8_t vid : {1, 2}) {
+        Send(5);
+        std::vector<RtpStack::Received>& pictures = m_call.rtp.received[vid];
+        const RtpStack::Received last = pictures.back();
+        EXPECT_EQ(last.resolution_idx, KivPackResolution(1280, 720));
+        pictures.clear();
+        m_call.channel->ForceKeyFrame(false, last.resolution_idx, last.rtp_time_stamp, KIV_KEY_FRAME_PLI);
+        Send(20);
+        EXPECT_EQ(std::ranges::count_if(pictures, [](const auto& it) { return it.key_picture != 0; }), 1)
+            << int{vid};
+    }
+}
+
+// Key frames follow each other as closely as they can while everybody asks and changes. Who misses a whole one
+// doesn't take the pictures behind it for intact, also if it was the first one of another stream.
+TEST_F(ReceiversTest, NoticeALostKeyFrame) {
+    const std::vector<Viewer> windows[] = {{{1, 320, 180, 300000}, {2, 320, 180, 300000}},
+                                           {{1, 160, 90, 100000}, {2, 320, 180, 300000}},
+                                           {{1, 160, 90, 100000}, {2, 160, 90, 100000}}};
+    ASSERT_EQ(m_call.channel->StartSend(), ZEL_S_OK);
+    for (int i = 0; i < 60; ++i) {
+        if (i % 4 == 0) SetViewers(*m_call.channel, windows[i / 4 % 3]);
+        if (i % 3 != 0) m_call.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
+        Send(1);
+    }
+    m_call.channel->StopSend();
+    for (const uint8_t vid : {1, 2}) {
+        const std::vector<RtpStack::Received>& pictures = m_call.rtp.received[vid];
+        std::vector<size_t> keys;
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            if (pictures[i].key_picture) keys.push_back(i);
+        }
+        ASSERT_GT(keys.size(), 15u);  // nobody waits for long
+        for (size_t lost = 1; lost + 1 < keys.size(); ++lost) {
+            DecoderOwner shown;
+            const auto decoder = MakeDecoder(shown);
+            for (size_t i = keys[lost - 1]; i < keys[lost + 1]; ++i) {
+                if (i == keys[lost]) continue;
+                const KivResult result = Decode(*decoder, {pictures[i].time_stamp, pictures[i].bytes});
+                const bool damaged = result != ZEL_S_OK || shown.key_frames_lost > 0;
+                EXPECT_EQ(damaged, i > keys[lost]) << int{vid} << " at " << pictures[i].time_stamp;
+            }
+        }
+    }
+}
+
 // A person's outline, which grows with the time.
 Bytes MaskOf(uint64_t time, uint8_t person = 255, uint8_t background = 0) {
     Bytes mask(160 * 90);

@@ -98,9 +98,13 @@ public:
 class NotifyRecorder : public IKivVideoSourceChannelNotifySink, public CallNotes {
 public:
     KivResult OnSourceParameterChanged(uint32_t, uint32_t kind, uint64_t value) override {
-        return Note(kind == KIV_SOURCE_CHANNEL_ENCODED_PARAMETER
-                        ? "param " + std::to_string(reinterpret_cast<const KivEncodeParam*>(value)->mode_num)
-                        : "source " + std::to_string(kind) + " " + std::to_string(value));
+        if (kind != KIV_SOURCE_CHANNEL_ENCODED_PARAMETER)
+            return Note("source " + std::to_string(kind) + " " + std::to_string(value));
+        {
+            const std::lock_guard guard(lock);
+            param = *reinterpret_cast<const KivEncodeParam*>(value);
+        }
+        return Note("param " + std::to_string(param.mode_num));
     }
     KivResult OnRequiredBandwidthChanged(uint32_t minimum, uint32_t maximum, uint32_t subscribed) override {
         return Note("bandwidth " + std::to_string(minimum) + " " + std::to_string(maximum) + " " +
@@ -134,6 +138,8 @@ public:
         return Note("limit " + std::to_string(subscribed) + " " + std::to_string(encoded) + " " +
                     std::to_string(reason));
     }
+
+    KivEncodeParam param{};  // what was told of the streams last
 };
 
 // Is shown each picture as the encoder gets it.

@@ -129,6 +129,9 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
             steps[i]();
             EXPECT_EQ(See(call, rgb), source.seen[i]);
             EXPECT_EQ(call.notices.Count("rgb " + std::to_string(rgb)), source.type == KIV_SOURCE_SHARE);
+            const KivEncodeParam& told = call.notices.param;
+            for (int32_t k = 0; k < told.mode_num; ++k)
+                EXPECT_EQ(ConvertCodeType(told.codec_array[k]), call.rtp.codecs[told.vids[k].aVidArray[0]]);
         }
     }
 }
@@ -160,28 +163,6 @@ TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
                 }
             }
         }
-    }
-}
-
-// Windows of 720 and 1080 rows get pictures of one size, each from a stream of its own.
-TEST_F(CodecChange, AKeyFrameIsForAllStreamsOfThatSize) {
-    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
-    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);
-    SendCall call;
-    m_height = 180;
-    Watch(call, {{1080}, {720}});
-    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
-    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    Deliver(call, 5);
-    for (const uint8_t meant : {1, 2}) {
-        std::vector<RtpStack::Received>& pictures = call.rtp.received[meant];
-        const RtpStack::Received last = pictures.back();
-        EXPECT_EQ(last.resolution_idx, KivPackResolution(1280, 720));
-        pictures.clear();
-        call.channel->ForceKeyFrame(false, last.resolution_idx, last.rtp_time_stamp, KIV_KEY_FRAME_PLI);
-        Deliver(call, 6);
-        EXPECT_EQ(std::ranges::count_if(pictures, [](const auto& it) { return it.key_picture != 0; }), 1)
-            << int{meant};
     }
 }
 
@@ -229,32 +210,6 @@ TEST_F(CodecChange, FallsBackWhereThereIsNoEncoder) {
     EXPECT_EQ(See(call), "h360 ");
 }
 
-struct Host final : NotifyRecorder {
-    KivResult OnSourceParameterChanged(uint32_t, uint32_t kind, uint64_t value) override {
-        if (kind == KIV_SOURCE_CHANNEL_ENCODED_PARAMETER)
-            codec_type = reinterpret_cast<const KivEncodeParam*>(value)->codec_array[0];
-        return ZEL_S_OK;
-    }
-    uint32_t codec_type = ~0u;
-};
-
-// Two sizes of a camera go out in H.264 unless AV1 simulcast is on, also to viewers who all take AV1.
-TEST_F(CodecChange, TellsOfTheCodecThatViewersGet) {
-    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
-    m_height = 360;
-    Host host;
-    SendCall call;
-    call.channel->SetNotifySink(&host);
-    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
-    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
-    Watch(call, {{360}});
-    EXPECT_EQ(See(call), "a360 ");
-    EXPECT_EQ(host.codec_type, uint32_t{KIV_CODEC_AV1});
-    Watch(call, {{360}, {180}});
-    EXPECT_EQ(See(call), "h360 h180 ");
-    EXPECT_EQ(host.codec_type, uint32_t{KIV_CODEC_H264});
-}
-
 // A host that sets the streams itself is told what they became.
 TEST_F(CodecChange, TellsOfTheCodecThatIsSent) {
     KivSourceChannelConfig config = KivDefaultSourceConfig();
@@ -267,14 +222,13 @@ TEST_F(CodecChange, TellsOfTheCodecThatIsSent) {
     config.outputs[0].bitrate = 500000;
     for (const bool missing : {true, false}) {
         KivTesting::FailNext("libqorenc.dll", 126, missing ? 1000 : 0);
-        Host host;
+        NotifyRecorder host;
         const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_FILE, 1000, 1);
         channel->SetNotifySink(&host);
         ASSERT_EQ(channel->SetConfigParams(&config), ZEL_S_OK);
-        EXPECT_EQ(host.codec_type, uint32_t{missing ? KIV_CODEC_H264 : KIV_CODEC_AV1});
-        host.codec_type = ~0u;
+        EXPECT_EQ(host.param.codec_array[0], missing ? KIV_CODEC_H264 : KIV_CODEC_AV1);
         ASSERT_EQ(channel->SetConfigParams(&config), ZEL_S_OK);
-        EXPECT_EQ(host.codec_type, ~0u);  // nothing new
+        EXPECT_EQ(host.Count("param"), 1);  // nothing new
     }
 }
 
