@@ -131,14 +131,14 @@ KivResult CKivEngineImp::UpdateUpLinkStat(uint32_t source_id, const uint32_t wor
 KivResult CKivEngineImp::HandleKeyFrameLost(uint32_t source_id) {
     const auto result = CallSource(source_id, [](auto& channel) { return channel.HandleKeyFrameLost(); });
     if (!result) {
-        KivLog(1, "CKivEngineImp::HandleKeyFrameLost(ssrc=", source_id,
-               "), received key frame reqest, but no source channel.");
+        KivLogEvery(30, 1, "CKivEngineImp::HandleKeyFrameLost(ssrc=", source_id,
+                    "), received key frame reqest, but no source channel.");
         return ZEL_E_FAIL;
     }
     if (*result == ZEL_S_OK) {
         KivLog(2, "CKivEngineImp::HandleKeyFrameLost SUCCEEDED.");
     } else {
-        KivLog(0, "CKivEngineImp::HandleKeyFrameLost Fail, lret=", *result);
+        KivLogEvery(30, 0, "CKivEngineImp::HandleKeyFrameLost Fail, lret=", *result);
     }
     return *result;
 }
@@ -150,12 +150,12 @@ KivResult CKivEngineImp::RequestIndication(uint32_t source_id, uint32_t type, co
                    : ZEL_S_OK;
     });
     if (!result) {
-        KivLog(1, "CKivEngineImp::RequestIndication(ssrc=", source_id,
-               "), received request, but no source channel.");
+        KivLogEvery(30, 1, "CKivEngineImp::RequestIndication(ssrc=", source_id,
+                    "), received request, but no source channel.");
         return ZEL_E_FAIL;
     }
     if (*result != ZEL_S_OK) {
-        KivLog(0, "CKivEngineImp::RequestIndication Fail, type=", type, "lret=", *result);
+        KivLogEvery(30, 0, "CKivEngineImp::RequestIndication Fail, type=", type, "lret=", *result);
     }
     return *result;
 }
@@ -172,12 +172,12 @@ KivResult CKivEngineImp::FeedbackIndication(uint32_t source_id, uint32_t type, c
         }
     });
     if (!result) {
-        KivLog(1, "CKivEngineImp::FeedbackIndication(ssrc=", source_id,
-               "), received feedback, but no source channel.");
+        KivLogEvery(30, 1, "CKivEngineImp::FeedbackIndication(ssrc=", source_id,
+                    "), received feedback, but no source channel.");
         return ZEL_E_FAIL;
     }
     if (*result != ZEL_S_OK) {
-        KivLog(0, "CKivEngineImp::FeedbackIndication Fail, type=", type, "lret=", *result);
+        KivLogEvery(30, 0, "CKivEngineImp::FeedbackIndication Fail, type=", type, "lret=", *result);
     }
     return *result;
 }
