@@ -1,6 +1,7 @@
 #include "CKivProtection.h"
 
 #include <cctype>
+#include <cstring>
 
 #include "KoTrace.h"
 #include "windows.h"
@@ -9,22 +10,24 @@ namespace torva {
 
 namespace {
 
-// Every program has a key of its own; names that differ in case alone share one.
-std::string KeyPath() {
-    char name[256] = {};
-    zel_get_process_name(name, sizeof(name));
-    std::string path = "Software\\Vemora\\ZEL\\";
-    for (const char* character = name; *character; ++character) {
-        path += static_cast<char>(std::tolower(static_cast<unsigned char>(*character)));
+// Every program has a key of its own; names that differ in case alone share one. Takes no memory, as a probe
+// ends with this.
+struct KeyPath {
+    char text[300] = "Software\\Vemora\\ZEL\\";
+
+    KeyPath() {
+        char* const name = text + std::strlen(text);
+        zel_get_process_name(name, 256);
+        for (char* letter = name; *letter; ++letter)
+            *letter = static_cast<char>(std::tolower(static_cast<unsigned char>(*letter)));
     }
-    return path;
-}
+};
 
 }  // namespace
 
 bool CKivProtection::GetValue(const char* name, std::string_view log_text) {
     HKEY key = nullptr;
-    if (RegOpenKeyExA(HKEY_CURRENT_USER, KeyPath().c_str(), 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS)
+    if (RegOpenKeyExA(HKEY_CURRENT_USER, KeyPath().text, 0, KEY_QUERY_VALUE, &key) != ERROR_SUCCESS)
         return false;
     uint32_t value = 0;
     DWORD size = sizeof(value);
@@ -37,7 +40,7 @@ bool CKivProtection::GetValue(const char* name, std::string_view log_text) {
 
 void CKivProtection::SetValue(const char* name, uint32_t value) {
     HKEY key = nullptr;
-    RegCreateKeyExA(HKEY_CURRENT_USER, KeyPath().c_str(), 0, nullptr, 0, KEY_WRITE, nullptr, &key, nullptr);
+    RegCreateKeyExA(HKEY_CURRENT_USER, KeyPath().text, 0, nullptr, 0, KEY_WRITE, nullptr, &key, nullptr);
     if (!key) return;
     RegSetValueExA(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&value), sizeof(value));
     RegCloseKey(key);

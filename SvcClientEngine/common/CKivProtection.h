@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 
 namespace torva {
@@ -26,10 +25,10 @@ public:
     explicit CKivProtectionGuard(const char* name) : m_name(name) {}
     CKivProtectionGuard(const CKivProtectionGuard&) = delete;
     CKivProtectionGuard& operator=(const CKivProtectionGuard&) = delete;
-    ~CKivProtectionGuard() { CKivProtection::SetValue(m_name.c_str(), 0); }
+    ~CKivProtectionGuard() { CKivProtection::SetValue(m_name, 0); }
 
 private:
-    std::string m_name;
+    const char* const m_name;
 };
 
 }  // namespace torva

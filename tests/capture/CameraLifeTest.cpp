@@ -144,8 +144,8 @@ TEST(CameraLifeTest, AHungStartIsLeftBehind) {
     engine->Stop();
     engine.Reset();
 
-    // A camera that was only asked something is bound, too. Not for its formats: they are read on a thread that
-    // may keep it a little longer.
+    // A camera that was only asked something is bound, too. Its formats would be read on a thread that may keep
+    // it a little longer.
     Device device = ListCameras(kDirectShow).at(0);
     EXPECT_EQ(device->HasPropertyPage(), ZEL_S_OK);
     Hang(true);

@@ -8,27 +8,26 @@ namespace {
 // A host that loads the engine itself may unload it after its end, also while a driver is at work for it.
 TEST(LibraryEndTest, ASlowDriverKeepsTheLibrary) {
     const KivTestScope scope;
-    KivTesting::SetCameras({{.instance = "usb#slow"}});
+    const std::string camera = KivTesting::Camera{}.instance;
     const HMODULE library = LoadLibraryW(u"libkivclient.so");
     ASSERT_NE(library, nullptr);
-    const auto call = [&]<class... Types>(KivResult (*)(Types...), const char* name, auto... arguments) {
-        return reinterpret_cast<KivResult (*)(Types...)>(GetProcAddress(library, name))(arguments...);
-    };
-#define CALL(function, ...) call(decltype(&function){}, #function __VA_OPT__(, ) __VA_ARGS__)
-    EXPECT_EQ(CALL(TorvaKivInit, 1u), ZEL_S_OK);
+    const auto init = reinterpret_cast<decltype(&TorvaKivInit)>(GetProcAddress(library, "TorvaKivInit"));
+    const auto list = reinterpret_cast<decltype(&TorvaKivCreateEnumVideoCapDevice)>(
+        GetProcAddress(library, "TorvaKivCreateEnumVideoCapDevice"));
+    const auto uninit = reinterpret_cast<decltype(&TorvaKivUninit)>(GetProcAddress(library, "TorvaKivUninit"));
+    ASSERT_EQ(init(1), ZEL_S_OK);
     {
         KivPtr<torva::IKivEnumVideoCapDevice> cameras;
-        Device camera;
-        torva::KivCameraCapability first{};
-        EXPECT_EQ(CALL(TorvaKivCreateEnumVideoCapDevice, 0u, cameras.Out()), ZEL_S_OK);
-        ASSERT_EQ(cameras->Next(camera.Out()), ZEL_S_OK);
-        KivTesting::HangCamera("usb#slow", true);
-        EXPECT_EQ(camera->GetCapCapabilities(0, &first), ZEL_E_VIDEO_CAMERA_QUERY);
+        ASSERT_EQ(list(0, cameras.Out()), ZEL_S_OK);
+        Device device;
+        ASSERT_EQ(cameras->Next(device.Out()), ZEL_S_OK);
+        KivTesting::HangCamera(camera, true);
+        torva::KivCameraCapability format;
+        EXPECT_EQ(device->GetCapCapabilities(0, &format), ZEL_E_VIDEO_CAMERA_QUERY);
     }
-    EXPECT_EQ(CALL(TorvaKivUninit), ZEL_S_OK);
+    EXPECT_EQ(uninit(), ZEL_S_OK);
     FreeLibrary(library);
     EXPECT_TRUE(IsLibraryLoaded("libkivclient.so"));
-#undef CALL
 }
 
 }  // namespace

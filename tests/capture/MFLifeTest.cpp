@@ -6,6 +6,9 @@ namespace {
 
 std::vector<CameraLife> GetLives() {
     const auto fail = [](const char* call, uint32_t code) { KivTesting::FailNext(call, code); };
+    const std::vector<KivTesting::CameraFormat> two_formats{
+        {.subtype = Letters("YUY2"), .width = 320, .height = 240},
+        {.subtype = Letters("I420"), .width = 160, .height = 120}};
     return {
         {.name = "ordinary", .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "watched_by_nobody",
@@ -61,10 +64,12 @@ std::vector<CameraLife> GetLives() {
         {.name = "unplugged",
          .acts = {{2000, [] { KivTesting::UnplugCamera(KivTesting::Camera{}.instance); }}},
          .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0", "12500 timeout 10000"}},
+        {.name = "refuses_a_rate",
+         .camera = {.formats = two_formats},
+         .acts = {{0, [=] { fail("IMFSourceReader::SetCurrentMediaType", MF_E_INVALIDMEDIATYPE); }}},
+         .heard = {"33 size 160x120", "33 type 1", "500 start 0", "1500 event 0 0"}},
         {.name = "refuses_formats",
-         .camera = {.formats = {{.subtype = Letters("YUY2"), .width = 320, .height = 240},
-                                {.subtype = Letters("I420"), .width = 160, .height = 120}},
-                    .obedience = KivTesting::CameraObedience::kRefuses},
+         .camera = {.formats = two_formats, .obedience = KivTesting::CameraObedience::kRefuses},
          .heard = {"33 size 320x240", "33 type 5", "500 start 0", "1500 event 0 0"}},
     };
 }

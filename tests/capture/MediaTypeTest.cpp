@@ -20,8 +20,12 @@ KivMFMediaType Make(uint32_t video_type, uint32_t width, Rate min, Rate max, Rat
 TEST(MediaTypeTest, TheNearestOfTheWantedSizeIsChosen) {
     const KivVideoFormat wanted{.video_type = zel::ZelI420, .width = 1280, .height = 720, .frame_rate = 30};
     const auto other_size = Make(zel::ZelI420, 640, 5, 30);
-    const auto yuy2 = [](float min, float max) { return Make(zel::ZelYUY2, 1280, min, max); };
-    const auto i420 = [](float min, float max) { return Make(zel::ZelI420, 1280, min, max); };
+    const auto yuy2 = [](float min, float max, Rate nominal = {}) {
+        return Make(zel::ZelYUY2, 1280, min, max, nominal);
+    };
+    const auto i420 = [](float min, float max, Rate nominal = {}) {
+        return Make(zel::ZelI420, 1280, min, max, nominal);
+    };
     const struct {
         const char* what;
         std::vector<KivMFMediaType> types;
@@ -31,6 +35,8 @@ TEST(MediaTypeTest, TheNearestOfTheWantedSizeIsChosen) {
         {"the very one", {other_size, yuy2(5, 30), i420(5, 30), yuy2(5, 30)}, 2, 30},
         {"another video type", {other_size, yuy2(30, 30)}, 1, 30},
         {"the last of them", {yuy2(5, 30), yuy2(30, 60), i420(5, 15)}, 1, 30},
+        {"a type for each rate", {i420(5, 30, 15), i420(5, 30, 30), i420(5, 30, 25)}, 1, 30},
+        {"in another video type", {yuy2(5, 30, 15), yuy2(5, 30, 30), yuy2(5, 30, 25)}, 1, 30},
         {"slower", {other_size, i420(5, 10), i420(5, 15), i420(5, 12)}, 2, 15},
         {"faster", {i420(90, 90), i420(60, 60), i420(75, 75)}, 1, 60},
         {"no range", {other_size, Make(zel::ZelI420, 1280, {}, {}, 30)}, 1, 30},
@@ -62,12 +68,19 @@ TEST(MediaTypeTest, CamerasTellTheirNumbersInDifferentWays) {
         if (one.min) type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MIN, *one.min);
         if (one.max) type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MAX, *one.max);
         if (one.nominal) type->SetUINT64(MF_MT_FRAME_RATE, *one.nominal);
-        const auto found = torva::KivGetCapability(torva::KivReadMediaType(*type));
+        const KivMFMediaType read = torva::KivReadMediaType(*type);
+        const auto found = torva::KivGetCapability(read);
         EXPECT_EQ(found.video_type, zel::ZelBGR24);
         EXPECT_EQ(found.width, 320u);
         EXPECT_EQ(found.height, 240u);
+        EXPECT_TRUE(read.bottom_up) << "tells no stride";
         EXPECT_EQ(found.min_frame_rate, one.min_rate);
         EXPECT_EQ(found.max_frame_rate, one.max_rate);
+
+        for (const int32_t stride : {-960, 960}) {
+            type->SetUINT32(MF_MT_DEFAULT_STRIDE, stride);
+            EXPECT_EQ(torva::KivReadMediaType(*type).bottom_up, stride < 0);
+        }
 
         UINT64 rate = 0;
         for (const auto& [wanted, written] : {std::pair(29.97f, 29970u), {7.5f, 7500u}}) {

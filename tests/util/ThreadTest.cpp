@@ -45,6 +45,8 @@ TEST_F(Threads, SendEventGivesTheEventsOwnAnswer) {
     EXPECT_EQ(queue.SendEvent(
                   new CKoInvokeEvent([&] { return queue.SendEvent(new CKoInvokeEvent([] { return 42; })); })),
               42u);
+    EXPECT_EQ(queue.SendEvent(new CKoInvokeEvent([]() -> KivResult { throw std::bad_alloc(); })),
+              ZEL_E_OUTOFMEMORY);
 
     // Withdrawn when the time is over before it could begin.
     KivTesting::SetTime(1'000'000);

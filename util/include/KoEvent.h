@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "KivCatchNoMemory.h"
 #include "KivResult.h"
 #include "KoTime.h"
 
@@ -27,18 +28,21 @@ private:
     IKoEvent* m_next = nullptr;
 };
 
-// An event that calls something; the call's own answer, if it has one, is the event's.
+// An event that calls something; the call's own answer, if it has one, is the event's. Where memory runs out in
+// it, the thread goes on with the next one.
 template <class F>
 class CKoInvokeEvent final : public IKoEvent {
 public:
     explicit CKoInvokeEvent(F call) : m_call(std::move(call)) {}
     KivResult OnEventFire() override {
-        if constexpr (std::is_void_v<std::invoke_result_t<F&>>) {
-            m_call();
-            return ZEL_S_OK;
-        } else {
-            return static_cast<KivResult>(m_call());
-        }
+        return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [this] {
+            if constexpr (std::is_void_v<std::invoke_result_t<F&>>) {
+                m_call();
+                return ZEL_S_OK;
+            } else {
+                return static_cast<KivResult>(m_call());
+            }
+        });
     }
 
 private:

@@ -263,6 +263,7 @@ HRESULT CKivMFSourceReaderSink::ChooseMediaType(const KivVideoFormat& wanted) {
     }
     const KivMFChoice choice = KivChooseMediaType(read, wanted);
     m_media_type = types[choice.index];
+    m_native_type = static_cast<DWORD>(choice.index);
     m_wanted = wanted;
     const KivMFMediaType& chosen = read[choice.index];
     // Some cameras refuse their own rate when it is written otherwise.
@@ -300,7 +301,11 @@ HRESULT CKivMFSourceReaderSink::StartCapture(const KivVideoFormat& wanted,
 HRESULT CKivMFSourceReaderSink::ReadFirstSample(IKivMFVideoSampleGrabber& grabber) {
     KivLogThis(2, "CKivMFSourceReaderSink::StartCapture() Set current media type.");
     KivPtr<IMFMediaType> type = m_media_type;
-    if (FAILED(m_reader->SetCurrentMediaType(kVideo, nullptr, type.Get()))) {
+    HRESULT set = m_reader->SetCurrentMediaType(kVideo, nullptr, type.Get());
+    // Some cameras tell a range, but take only the rates that they list.
+    if (FAILED(set) && SUCCEEDED(m_reader->GetNativeMediaType(kVideo, m_native_type, type.Out())))
+        set = m_reader->SetCurrentMediaType(kVideo, nullptr, type.Get());
+    if (FAILED(set)) {
         // The camera goes on with the type that it has.
         KivLogThis(1, "CKivMFSourceReaderSink::StartCapture() Set current media type failed.");
         m_reader->GetCurrentMediaType(kVideo, type.Out());

@@ -56,9 +56,10 @@ private:
     bool m_initialized = false;
     KivPtr<IMFMediaSource> m_source;
     KivPtr<IMFSourceReader> m_reader;
-    uint32_t m_reader_number = 0;  // late callbacks of earlier readers are none of ours
-    KivPtr<IMFMediaType> m_media_type;
-    KivVideoFormat m_wanted;  // for which it was chosen
+    uint32_t m_reader_number = 0;       // late callbacks of earlier readers are none of ours
+    KivPtr<IMFMediaType> m_media_type;  // with the rate that is wanted
+    DWORD m_native_type = 0;            // from which it was made
+    KivVideoFormat m_wanted;            // for which it was chosen
     std::shared_ptr<IKivMFVideoSampleGrabber> m_grabber;
     uint64_t m_sample_count = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "KivFrameRate.h"
 #include "KivMFPlatform.h"
@@ -34,12 +35,12 @@ KivMFMediaType KivReadMediaType(IMFMediaType& type) {
     UINT32 stride = 0;
     type.GetGUID(MF_MT_SUBTYPE, &read.subtype);
     type.GetUINT64(MF_MT_FRAME_SIZE, &size);
-    type.GetUINT32(MF_MT_DEFAULT_STRIDE, &stride);
     read.video_type = KivMFSubtypeToVideoType(read.subtype);
     read.width = static_cast<uint32_t>(size >> 32);
     read.height = static_cast<uint32_t>(size);
-    if (read.height > INT32_MAX) read.height = 0 - read.height;  // stored bottom-up
-    read.bottom_up = static_cast<int32_t>(stride) < 0;
+    if (read.height > INT32_MAX) read.height = 0 - read.height;  // some drivers give it a sign
+    // Where no stride is told, the system takes RGB for bottom-up, whatever its height.
+    read.bottom_up = FAILED(type.GetUINT32(MF_MT_DEFAULT_STRIDE, &stride)) || static_cast<int32_t>(stride) < 0;
     read.min_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MIN);
     read.max_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MAX);
     read.nominal_rate = ReadRate(type, MF_MT_FRAME_RATE);
@@ -53,14 +54,8 @@ KivCameraCapability KivGetCapability(const KivMFMediaType& type) {
 }
 
 KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const KivVideoFormat& wanted) {
-    struct Flaws {  // the first that differs decides
-        float rate_distance;
-        bool is_inexact;
-        bool needs_rate;  // written into it, which the camera may refuse
-        auto operator<=>(const Flaws&) const = default;
-    };
     std::optional<KivMFChoice> best;
-    Flaws least{};
+    std::tuple<float, bool, float, size_t> least_flaws;  // the first that differs decides
     std::optional<size_t> first;
     const float rate = wanted.frame_rate > 0 ? wanted.frame_rate : kUsualRate;
     for (size_t i = 0; i < types.size(); ++i) {
@@ -72,11 +67,13 @@ KivMFChoice KivChooseMediaType(const std::vector<KivMFMediaType>& types, const K
         const float nearest = std::max(min, std::min(rate, max));
         const float distance = KivGetRateDistance(nearest, rate);
         const bool exact = distance == 0 && type.video_type == wanted.video_type;
-        const Flaws flaws{distance, !exact, KivGetRateDistance(type.nominal_rate.value_or(0), nearest) != 0};
-        // Of equal ones the first is taken, but the last of those that have the rate in another video type.
-        if (best && (flaws > least || (flaws == least && (exact || distance != 0)))) continue;
+        // The first of several alike, but the last of those that have the rate in another video type.
+        const size_t order = distance == 0 && !exact ? types.size() - i : i;
+        const float own_distance = KivGetRateDistance(type.nominal_rate.value_or(0), nearest);
+        const std::tuple flaws(distance, !exact, own_distance, order);
+        if (best && least_flaws < flaws) continue;
         best = {i, nearest, exact};
-        least = flaws;
+        least_flaws = flaws;
     }
     return best.value_or(KivMFChoice{first.value_or(0)});
 }

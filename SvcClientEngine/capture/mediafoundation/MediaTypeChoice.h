@@ -15,7 +15,7 @@ struct KivMFMediaType {
     uint32_t video_type = 0;
     uint32_t width = 0;
     uint32_t height = 0;
-    bool bottom_up = false;                   // in plain buffers
+    bool bottom_up = false;                   // RGB in plain buffers
     std::optional<float> min_rate, max_rate;  // what the camera tells of them
     std::optional<float> nominal_rate;
 };

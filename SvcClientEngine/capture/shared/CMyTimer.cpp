@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KoThread.h"
 
@@ -55,13 +54,11 @@ private:
 };
 
 KivResult CMyTimer::SetTimer(uint32_t interval_ms, std::function<void()> call) {
-    return KivCatchNoMemory(ZEL_E_OUTOFMEMORY, [&] {
-        AKoThread* const thread = GetThread(0);
-        auto arming = thread ? std::make_shared<Arming>(std::move(call)) : nullptr;
-        const KivResult result = arming ? arming->Begin(thread, interval_ms) : ZEL_S_OK;
-        Replace(result == ZEL_S_OK ? std::move(arming) : nullptr);
-        return result;
-    });
+    AKoThread* const thread = GetThread(0);
+    auto arming = thread ? std::make_shared<Arming>(std::move(call)) : nullptr;
+    const KivResult result = arming ? arming->Begin(thread, interval_ms) : ZEL_S_OK;
+    Replace(result == ZEL_S_OK ? std::move(arming) : nullptr);
+    return result;
 }
 
 void CMyTimer::KillTimer() {

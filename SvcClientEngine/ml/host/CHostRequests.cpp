@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <span>
 
 #include "KivFenwaModelOutput.h"
 #include "KivLog.h"
@@ -40,19 +41,14 @@ void TakeText(Answer& from, uint32_t capacity, const char* complaint, std::strin
     }
 }
 
-// What is no number, or leaves none when it is added up, becomes 0: it would stay in each mean that it got
-// into.
-bool IsNone(float value) {
-    return !(std::abs(value) < 1e9f);
-}
-template <size_t N>
-void Copy(float (&to)[N], const float (&from)[N]) {
-    std::memcpy(to, from, sizeof(to));
-    std::ranges::replace_if(to, IsNone, 0.0f);
-}
-void Copy(float& to, const float& from) {
-    to = from;
-    if (IsNone(to)) to = 0;
+// One number, or an array of them. What is none, or larger than anything that a model says, becomes 0: it would
+// stay in each mean that it got into.
+template <class Numbers>
+void Copy(Numbers& to, const Numbers& from) {
+    std::memcpy(&to, &from, sizeof(to));
+    const std::span values(reinterpret_cast<float*>(&to), sizeof(to) / sizeof(float));
+    std::ranges::replace_if(
+        values, [](float value) { return !(std::abs(value) < 1e9f); }, 0.0f);
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ public:
     bool perform(Call call, const char* complaint) {
         AKoThread* const thread = starter;
         if (!thread) return call();
-        const KivResult result = KoPostInvoke(thread, [call] { KivCatchNoMemory(call); });
+        const KivResult result = KoPostInvoke(thread, [call] { call(); });
         if (result != ZEL_S_OK) KivLog(0, complaint, result);
         return true;
     }

@@ -129,14 +129,14 @@ void KivMLHostAgent::onProcessDied() {
     const uint32_t number = dead->number;
     const uint32_t process_id = dead->process_id;
     dead.reset();
-    const auto prepare_next = [&] {
-        KivLogThis(0, "zmlipc>> KivMLHostAgent::onProcessDied, host is died, pid=", process_id,
-                   ", mid=", number);
-        ReportHostCrash(this, number, process_id);
-        return m_verify(m_path);
-    };
     // Hosts may die because the machine has no memory left.
-    const bool again = m_deaths < kMostDeaths && KivCatchNoMemory(false, prepare_next);
+    const bool again =
+        m_deaths < kMostDeaths && KivCatchNoMemory(false, [&] {
+            KivLogThis(0, "zmlipc>> KivMLHostAgent::onProcessDied, host is died, pid=", process_id,
+                       ", mid=", number);
+            ReportHostCrash(this, number, process_id);
+            return m_verify(m_path);
+        });
 
     life.lock();
     if (again && !m_stopped) {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <memory>
-#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -47,15 +47,15 @@ public:
         return true;
     }
 
-    // The message may change while it is read. False: there was none within that time. `use` may destroy the
-    // channel.
+    // The message may change while it is read; one for which there is no memory is lost. False: there was none
+    // within that time. `use` may destroy the channel.
     template <class Use>
     bool read(const Use& use, uint32_t milliseconds) {
         const int32_t slot = m_ring.take_filled(milliseconds);
         if (slot < 0) return false;
         bool destroyed = false;
         m_destroyed = &destroyed;
-        use(*reinterpret_cast<T*>(m_ring.packet(slot)));
+        KivCatchNoMemory([&] { use(*reinterpret_cast<T*>(m_ring.packet(slot))); });
         if (destroyed) return true;
         m_destroyed = nullptr;
         m_ring.give_back(slot);
@@ -85,12 +85,9 @@ public:
         try {
             m_thread = std::thread([this, use = std::move(use), milliseconds] {
                 zel_set_thread_name("scn-ipc");
-                const auto take = [&](typename Channel::message& message) {
-                    KivCatchNoMemory([&] { use(message); });
-                };
-                while (!m_stop) m_channel->read(take, milliseconds);
+                while (!m_stop) m_channel->read(use, milliseconds);
             });
-        } catch (const std::system_error&) {  // the system has no thread: nobody reads, and all else works
+        } catch (const std::exception&) {  // there is no thread, or no memory: nobody reads, and all else works
         }
     }
     // Ends the channel's waits for good.

@@ -144,20 +144,30 @@ TEST_F(MLHostLife, GivesUpAHostThatAlwaysEnds) {
 }
 
 // As it may when a host has taken it all.
-TEST_F(MLHostLife, MemoryThatRunsOutAtAStartEndsNothingElse) {
-    std::atomic<int> failed{0};
-    const auto fail_to_start = [&](int32_t, const char*, std::string_view text) {
-        if (text.find("KivMLHostAgent::start, ipc_id=") == text.npos) return;
-        ++failed;
+TEST_F(MLHostLife, MemoryThatRunsOutEndsNothingElse) {
+    std::atomic<const char*> line{nullptr};  // at which it does
+    std::atomic<int> failures{0};
+    KoSetTraceWriter([&](int32_t, const char*, std::string_view text) {
+        if (!line || text.find(line) == text.npos) return;
+        ++failures;
         throw std::bad_alloc();
+    });
+    const auto fail_after = [&](auto act, const char* at) {
+        failures = 0;
+        ASSERT_TRUE(startAndWait());
+        line = at;
+        act();
+        EXPECT_TRUE(WaitUntil([&] { return failures == 1; })) << at;
+        KoCleanUp();
+        line = nullptr;
     };
-    ASSERT_TRUE(startAndWait());
-    KoSetTraceWriter(fail_to_start);
-    killHost();
-    EXPECT_TRUE(WaitUntil([&] { return failed == 1; }));
-    KoCleanUp();
+    fail_after([] { order("ping"); }, "command 5");
+    fail_after(killHost, "onProcessDied, host is died");
+    fail_after(killHost, "KivMLHostAgent::start, ipc_id=");
+    line = "KivMLHostAgent::start, ipc_id=";
     EXPECT_FALSE(startAndWait());
-    EXPECT_EQ(failed, 2);
+    EXPECT_FALSE(client().start());
+    KoCleanUp();
     KoSetTraceWriter({});
 }
 
