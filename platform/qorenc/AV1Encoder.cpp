@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr uint32_t kLargestBitrate = 1000000;  // kbit/s
+constexpr uint32_t kLeastBitrate = 30;  // kbit/s; below it libaom can't work
+constexpr uint32_t kLargestBitrate = 1000000;
 constexpr uint32_t kLargestSide = 65535;
 constexpr double kAveragedPictures = 32;
 
@@ -40,7 +41,7 @@ CAV1Coder::Format GetFormat(const AV1ParamBlock& params) {
 CAV1Coder::Rate GetRate(const AV1ParamBlock& params) {
     const uint32_t base = params.target_bitrate[0];
     const uint32_t upper = params.num_tl > 1 ? params.target_bitrate[1] : 0;
-    const uint32_t total = std::clamp((base + upper) / 1000, CAV1Coder::kLeastRate, kLargestBitrate);
+    const uint32_t total = std::clamp((base + upper) / 1000, kLeastBitrate, kLargestBitrate);
     return {upper ? std::clamp(base / 1000, total / 10, total) : total, total};
 }
 

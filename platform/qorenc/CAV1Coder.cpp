@@ -3,7 +3,6 @@
 #include <aom/aomcx.h>
 
 #include <algorithm>
-#include <cmath>
 #include <stdexcept>
 #include <string>
 
@@ -13,13 +12,11 @@ constexpr int kMinQuantiser = 2;
 constexpr int kMaxQuantiser = 58;
 constexpr unsigned kCyclicRefresh = 3;
 constexpr unsigned kNoCostUpdates = 3;
-constexpr double kUsualAhead = 0.2;  // seconds
-constexpr double kLargestCut = 0.5;  // of the rate, until a line that was filled is free again
-constexpr double kCutStep = 0.05;
+constexpr double kUsualAhead = 0.3;  // seconds
 
 }  // namespace
 
-CAV1Coder::CAV1Coder(const Format& format, const Rate& rate) : m_format(format), m_asked(rate), m_rate(rate) {
+CAV1Coder::CAV1Coder(const Format& format, const Rate& rate) : m_format(format), m_rate(rate) {
     Check(aom_codec_enc_config_default(aom_codec_av1_cx(), &m_config, AOM_USAGE_REALTIME));
     m_config.g_w = format.width;
     m_config.g_h = format.height;
@@ -82,18 +79,7 @@ void CAV1Coder::Check(aom_codec_err_t result) {
                              (detail ? detail : ""));
 }
 
-// libaom never makes up for what it sent too much, and with a camera in the dark it sends a third too much for
-// as long as that lasts. Pages take their bits at once and then rest.
-void CAV1Coder::FollowRate() {
-    const double bits_per_second = m_asked.total * 1000.0;
-    const double seconds = static_cast<double>(m_clock.GetPassed()) / CPictureClock::kSecond;
-    m_ahead = std::max(m_ahead - bits_per_second * seconds, 0.0);
-    const double late = m_format.screen ? 0 : m_ahead / bits_per_second - kUsualAhead;
-    const double cut = std::clamp(std::round(late / kCutStep) * kCutStep, 0.0, kLargestCut);
-    const auto lower = [cut](uint32_t rate) {
-        return std::max(static_cast<uint32_t>(rate * (1 - cut)), std::min(rate, kLeastRate));
-    };
-    const Rate rate = {lower(m_asked.base), lower(m_asked.total)};
+void CAV1Coder::SetRate(const Rate& rate) {
     if (rate == m_rate) return;
     m_rate = rate;
     m_config.rc_target_bitrate = rate.total;
@@ -150,8 +136,10 @@ aom_image_t CAV1Coder::Wrap(const AV1Picture& picture) const {
 CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stamp, bool key,
                                    const Speed& speed) {
     if (key) m_next = 0;
-    m_clock.Advance(time_stamp);
-    FollowRate();
+    // libaom never makes up for all that it sent too much, which is up to a third as long as a camera is in the
+    // dark. Pages take their bits at once and then rest.
+    const double usual = m_rate.total * kUsualAhead;
+    m_clock.Advance(time_stamp, m_format.screen ? 1 : usual / std::clamp(m_ahead, usual, 4 * usual));
     Coded coded{};
     coded.number = m_next;
     coded.temporal_id = m_next % m_format.temporal_layers;
@@ -168,7 +156,8 @@ CAV1Coder::Coded CAV1Coder::Encode(const AV1Picture& picture, uint64_t time_stam
         coded.bytes = {static_cast<const uint8_t*>(packet->data.frame.buf), packet->data.frame.sz};
         coded.key = packet->data.frame.flags & AOM_FRAME_IS_KEY;
     }
-    m_ahead += static_cast<double>(coded.bytes.size()) * 8;
+    const double seconds = static_cast<double>(coded.distance) / CPictureClock::kSecond;
+    m_ahead = std::max(m_ahead + static_cast<double>(coded.bytes.size()) / 125 - m_rate.total * seconds, 0.0);
     if (coded.bytes.empty()) return coded;
     int quantiser = 0;
     Control(AOME_GET_LAST_QUANTIZER_64, &quantiser);

@@ -21,8 +21,7 @@ public:
         uint32_t threads;
         bool operator==(const Format&) const = default;
     };
-    static constexpr uint32_t kLeastRate = 30;  // kbit/s; below it libaom can't work
-    struct Rate {                               // kbit/s
+    struct Rate {  // kbit/s
         uint32_t base;
         uint32_t total;  // with the upper temporal layer
         bool operator==(const Rate&) const = default;
@@ -38,7 +37,7 @@ public:
     ~CAV1Coder();
 
     const Format& GetFormat() const { return m_format; }
-    void SetRate(const Rate& rate) { m_asked = rate; }
+    void SetRate(const Rate& rate);
 
     struct Coded {
         std::span<const uint8_t> bytes;  // a temporal unit, until the next call; empty: nothing was coded
@@ -54,16 +53,14 @@ private:
     void Check(aom_codec_err_t result);
     void Control(int id, auto value) { Check(aom_codec_control(&m_codec, id, value)); }
     void SetUp();
-    void FollowRate();
     void SetLayerRates();
     void SetSpeed(int speed);
     void ChooseLayer(uint32_t temporal_id);
     aom_image_t Wrap(const AV1Picture& picture) const;
 
     const Format m_format;
-    Rate m_asked;
-    Rate m_rate;         // libaom's target
-    double m_ahead = 0;  // bits sent that a line of the asked rate has yet to carry
+    Rate m_rate;
+    double m_ahead = 0;  // kbit that a line of this rate has yet to carry when the next picture comes
     int m_speed = 0;
     aom_codec_enc_cfg_t m_config{};
     aom_codec_ctx_t m_codec{};

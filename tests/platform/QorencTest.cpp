@@ -295,19 +295,24 @@ TEST_F(QorencTest, KeepsTheRateWhateverTheClock) {
     }
 }
 
-// Noise costs far more than its quantiser promises. What the start took too much is made up for.
+// Noise costs far more than its quantiser promises.
 TEST_F(QorencTest, KeepsTheRateOfCamerasInTheDark) {
-    constexpr int kBitrate = 300000, kPictures = 240;
-    QorencEncoder encoder(m_library);
-    encoder.SetBitrate(kBitrate);
-    double ahead = 0;  // bits that wait for the line
-    for (int i = 0; i < kPictures; ++i) {
-        const Picture picture = AddNoise(Dim(MakePicture(640, 360, i), 0.25), 5, i);
-        const double bits = static_cast<double>(encoder.Encode(picture, TimeOf(i)).GetBytes().size()) * 8;
-        ahead = std::max(ahead - kBitrate / 30.0, 0.0) + bits;
-        if (i > kPictures / 2) {
-            EXPECT_LT(ahead, kBitrate * 0.6) << i;
+    constexpr int kBitrate = 100000;
+    for (const int pause : {33, 900}) {  // ms, behind each 60 pictures
+        QorencEncoder encoder(m_library);
+        encoder.params.tile_cols = 1;  // libaom's threads don't do the same each time
+        encoder.SetBitrate(kBitrate);
+        int time = 0;
+        double waiting = 0, most = 0;  // bits before a line of this rate
+        for (int i = 0; i < 240; ++i) {
+            const int step = i % 60 == 59 ? pause : 33;
+            time += step;
+            waiting = std::max(waiting - kBitrate / 1000.0 * step, 0.0);
+            const Picture picture = AddNoise(Dim(MakePicture(kWidth, kHeight, time / 33), 0.25), 5, i);
+            waiting += encoder.Encode(picture, time * 90).GetBytes().size() * 8.0;
+            if (i > 50) most = std::max(most, waiting);  // the key frame is paid for
         }
+        EXPECT_LT(most, kBitrate * 0.6) << "pauses of " << pause;
     }
 }
 
