@@ -32,9 +32,8 @@ KivPtr<IMFMediaType> MakeType(const CCamera& camera, const KivTesting::CameraFor
         type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MIN, Rate(format.min_rate));
         type->SetUINT64(MF_MT_FRAME_RATE_RANGE_MAX, Rate(format.max_rate));
     }
-    // Without it RGB is bottom-up.
-    if (format.subtype == 0 && !IsBottomUp(camera.GetDescription()))
-        type->SetUINT32(MF_MT_DEFAULT_STRIDE, GetCameraPitch(format.subtype, width));
+    if (format.subtype == 0 && IsBottomUp(camera.GetDescription()))
+        type->SetUINT32(MF_MT_DEFAULT_STRIDE, 0 - GetCameraPitch(format.subtype, width));
     return type;
 }
 

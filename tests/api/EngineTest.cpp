@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <barrier>
 #include <random>
 #include <thread>
@@ -353,15 +354,17 @@ TEST_F(EngineTest, IndicationsReachTheSendChannelOfTheirNumber) {
          {}},
         {"uplink", [&](uint32_t id) { return engine->UpdateUpLinkStat(id, words); }, ZEL_S_OK, {}},
     };
-    KivTesting::KeepLog(0);
     for (const Case& one : cases) {
         EXPECT_EQ(one.indicate(2), ZEL_E_FAIL) << one.what;
         EXPECT_EQ(one.indicate(1), one.without_encoder) << one.what;
     }
     EXPECT_EQ(engine->UpdateUpLinkStat(1, nullptr), ZEL_E_INVALIDARG);
+    // Peers may ask as often as they like: one of 30 is told.
+    KivTesting::KeepLog(1);
+    for (int i = 0; i < 30; ++i) engine->FeedbackIndication(1, KIV_FEEDBACK_TO_ENCODER, message);
     const std::string log = KivTesting::TakeLog();
-    EXPECT_NE(log.find("0 KIV CKivEngineImp::FeedbackIndication Fail, type=218lret="), std::string::npos)
-        << log;
+    EXPECT_TRUE(log.starts_with("0 KIV CKivEngineImp::FeedbackIndication Fail, type=218lret=")) << log;
+    EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 
     const KivPtr encoder(new AskedEncoder);
     ASSERT_EQ(sender->AttachInterface(KIV_INTERFACE_ENCODER, encoder.Get()), ZEL_S_OK);

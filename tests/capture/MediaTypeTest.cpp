@@ -73,13 +73,13 @@ TEST(MediaTypeTest, CamerasTellTheirNumbersInDifferentWays) {
         EXPECT_EQ(found.video_type, zel::ZelBGR24);
         EXPECT_EQ(found.width, 320u);
         EXPECT_EQ(found.height, 240u);
-        EXPECT_TRUE(read.bottom_up) << "tells no stride";
+        EXPECT_TRUE(read.bottom_up);
         EXPECT_EQ(found.min_frame_rate, one.min_rate);
         EXPECT_EQ(found.max_frame_rate, one.max_rate);
 
         for (const int32_t stride : {-960, 960}) {
             type->SetUINT32(MF_MT_DEFAULT_STRIDE, stride);
-            EXPECT_EQ(torva::KivReadMediaType(*type).bottom_up, stride < 0);
+            EXPECT_EQ(torva::KivReadMediaType(*type).bottom_up, stride < 0) << "whatever the height";
         }
 
         UINT64 rate = 0;

@@ -38,9 +38,10 @@ KivMFMediaType KivReadMediaType(IMFMediaType& type) {
     read.video_type = KivMFSubtypeToVideoType(read.subtype);
     read.width = static_cast<uint32_t>(size >> 32);
     read.height = static_cast<uint32_t>(size);
-    if (read.height > INT32_MAX) read.height = 0 - read.height;  // some drivers give it a sign
-    // Where no stride is told, the system takes RGB for bottom-up, whatever its height.
-    read.bottom_up = FAILED(type.GetUINT32(MF_MT_DEFAULT_STRIDE, &stride)) || static_cast<int32_t>(stride) < 0;
+    read.bottom_up = read.height > INT32_MAX;  // drivers tell it by a negative height, or by the stride
+    if (read.bottom_up) read.height = 0 - read.height;
+    if (SUCCEEDED(type.GetUINT32(MF_MT_DEFAULT_STRIDE, &stride)))
+        read.bottom_up = static_cast<int32_t>(stride) < 0;
     read.min_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MIN);
     read.max_rate = ReadRate(type, MF_MT_FRAME_RATE_RANGE_MAX);
     read.nominal_rate = ReadRate(type, MF_MT_FRAME_RATE);

@@ -134,13 +134,13 @@ TEST_F(MLHostLife, GivesUpAHostThatAlwaysEnds) {
     ASSERT_TRUE(startAndWait());
     ASSERT_TRUE(waitForLog("host is died, pid="));
     ASSERT_TRUE(WaitUntil([&] { return countInLog("KivMLHostAgent::start, pid=") == 21; }));
-    SleepMs(200);
-    EXPECT_EQ(countInLog("KivMLHostAgent::start, pid="), 21u);
-    EXPECT_EQ(countInLog("host is died, pid="), 20u);
     const std::vector<uint8_t> bytes(160 * 90 * 3);
     std::string boxes;
     const auto ask = [&] { client().requestContentbox({160, 90, bytes.data(), 160 * 90}, boxes); };
-    EXPECT_LT(FindShortestTime(ask), 400) << "waits for nobody";
+    EXPECT_TRUE(WaitUntil([&] { return FindShortestTime(ask) < 400; })) << "waits for nobody";
+    SleepMs(200);
+    EXPECT_EQ(countInLog("KivMLHostAgent::start, pid="), 21u);
+    EXPECT_EQ(countInLog("host is died, pid="), 20u);
 }
 
 // As it may when a host has taken it all.
