@@ -263,24 +263,35 @@ TEST_F(CobH264EncoderTest, TurnedPagesAreThereSoonAndGetSharp) {
     }
 }
 
-// The page gets sharp little by little, though what moves alone would take hardly any bits.
-TEST_F(CobH264EncoderTest, AMovingThingOnAPageBringsNoBurst) {
-    constexpr int kLine = 100000, kSide = 24;
+// Not in one picture, which would hold up the next ones, but as soon as the line allows.
+TEST_F(CobH264EncoderTest, PagesGetSharpBesideSomethingSmallThatMoves) {
+    constexpr int kLine = 300000, kSide = 24, kPictures = 60;  // of each page, in four seconds
     Encoder encoder(m_library, MakeScreenParam(kLine));
     Judge judge;
-    double psnr = 0;
-    for (int i = 0; i < 240; ++i) {
-        Picture page = MakePage(640, 360, i / 120);
+    for (int i = 0; i < 2 * kPictures; ++i) {
+        Picture page = MakePage(640, 360, i / kPictures);
         for (int row = 0; row < kSide; ++row) {
             std::fill_n(page.Plane(0) + (20 + row) * 640 + 500 + i % 12 * 4, kSide, uint8_t{60});
         }
         const Bytes coded = encoder.Encode(page, GetTime(2 * i)).GetLayer(0);
-        psnr = GetLumaPsnr(*judge.Decode(coded), page);
-        if (i % 120 != 0) {
-            EXPECT_LT(coded.size() * 8, kLine * 0.9) << i;
+        const double psnr = GetLumaPsnr(*judge.Decode(coded), page);
+        if (i % kPictures != 0) {
+            EXPECT_LT(coded.size() * 8, kLine / 2) << i;
+        }
+        if (i % kPictures == kPictures - 1) {
+            EXPECT_GT(psnr, 40) << i;
         }
     }
-    EXPECT_GT(psnr, 28);
+}
+
+TEST_F(CobH264EncoderTest, SharesThatBeginWithAFilmAreSharpAtOnce) {
+    Encoder encoder(m_library, MakeScreenParam(300000));
+    Judge judge;
+    for (int i = 0; i < 30; ++i) {
+        const Picture picture = MakePicture(640, 360, i);
+        const Bytes coded = encoder.Encode(picture, GetTime(i)).GetLayer(0);
+        EXPECT_GT(GetLumaPsnr(*judge.Decode(coded), picture), 32.5) << i;
+    }
 }
 
 TEST_F(CobH264EncoderTest, ScrolledPagesTakeLittle) {

@@ -25,7 +25,7 @@ constexpr double kFinerShare = 0.6;       // getting fine by steps takes more th
 void CRateControl::Reset(int64_t pixels) {
     m_complexity = {};
     m_newComplexity = kNewBits * std::pow(pixels, kSizeExponent);
-    // What moves on a screen may take next to nothing: the first picture that moves tells.
+    // On a screen a film may move, or only a cursor: the first such picture tells.
     if (!m_target.screen) m_complexity[0] = m_newComplexity / kNewToBase;
     m_ahead = 0;
 }
@@ -60,7 +60,7 @@ double CRateControl::QuantiserFor(double bits, double new_share) const {
 // The quantiser of the base layer with which a whole period of the temporal layers meets its budget.
 double CRateControl::QuantiserOfMovement() const {
     double cost = 0;
-    double complexity = m_newComplexity / kNewToBase;
+    double complexity = 0;
     for (int32_t layer = 0; layer < m_target.temporal_layers; ++layer) {
         if (m_complexity[layer] > 0) complexity = m_complexity[layer];
         cost += kPicturesPerPeriod[layer] * complexity * Shrink(kLayerOffset[layer]);
@@ -94,7 +94,7 @@ int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& 
         quantiser = std::max(get_affordable(change.changed), std::min(soon, kReadable));
     } else {
         quantiser = QuantiserOfMovement();
-        // What rests beside the movement gets finer too, which may take many times the bits.
+        // What a cursor leaves would make the whole page sharp in one picture, which holds up the next ones.
         if (m_target.screen)
             quantiser = std::max(quantiser, QuantiserOfNews(0, m_target.bitrate, kSoonSeconds));
         if (change.novelty > 0) quantiser = std::max(quantiser, get_affordable(change.novelty));
@@ -120,6 +120,10 @@ void CRateControl::OnCoded(int32_t temporal_id, const PictureChange& change, int
     } else {
         known = complexity;
     }
-    if (temporal_id == 0) m_lastBase = quantiser;
+    if (temporal_id == 0) {
+        // What rests on a page stays as fine as it was.
+        const bool coarser = m_target.screen && quantiser > m_lastBase;
+        m_lastBase += (quantiser - m_lastBase) * (coarser ? change.changed : 1);
+    }
     m_rested = change.still;
 }

@@ -46,7 +46,7 @@ private:
     // Bits that a picture would take at quantiser 0, smoothed; 0: none was coded yet.
     std::array<double, kMaxTemporalLayers> m_complexity{};
     double m_newComplexity = 0;  // of a picture that is all new
-    int32_t m_lastBase = 0;      // quantiser of the base layer's last picture
+    double m_lastBase = 0;       // quantiser of what the base layer shows
     double m_ahead = 0;          // bits sent beyond the target
     bool m_rested = false;       // nothing moved, so whatever changes is new
 };
