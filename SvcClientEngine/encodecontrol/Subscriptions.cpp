@@ -13,8 +13,8 @@ void AddReceivers(KivStreamVids& vids, std::span<const uint8_t> added) {
     std::copy_n(added.begin(), taken, vids.aVidArray + vids.nNumVids);
     vids.nNumVids += static_cast<uint8_t>(taken);
     if (taken == added.size()) return;
-    KivLog(1, kLogHead, "AddReceivers() a stream goes to ", kMaxStreamVids, " VIDs at most, ",
-           added.size() - taken, " more get no pictures!");
+    KivLogEvery(30, 1, kLogHead, "AddReceivers() a stream goes to ", kMaxStreamVids, " VIDs at most, ",
+                added.size() - taken, " more get no pictures!");
 }
 
 void VidClasses::AppendTo(KivStreamVids& vids, int32_t resolution_class) const {

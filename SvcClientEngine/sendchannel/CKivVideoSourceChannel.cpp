@@ -222,7 +222,8 @@ KivResult CKivVideoSourceChannel::SetRTPChannel(IKivRtpChannel* channel) {
     if (m_rtp_channel == channel) return ZEL_S_OK;
     before = std::exchange(m_rtp_channel, KivPtr(channel));
     m_packer.SetRecordSink(channel);
-    m_new_param = true;  // the new one hasn't heard of the codecs
+    m_new_param = true;  // the new one hears of the codecs before its first picture
+    m_requests.ExpectKeyFrames();
     return ZEL_S_OK;
 }
 

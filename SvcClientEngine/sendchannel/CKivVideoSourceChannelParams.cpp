@@ -170,7 +170,10 @@ struct CKivVideoSourceChannel::Params {
     }
 
     KivResult SetCapturerSourceInfo(uint32_t, void* record) {
-        if (!SharesByPictureSize()) channel.m_controller->SetCaptureSourceResolution(As<uint32_t>(record));
+        if (SharesByPictureSize()) return ZEL_S_OK;
+        const std::lock_guard lock(channel.m_encoder.Lock());
+        channel.m_requests.ExpectKeyFrames();  // as in SetSourceInfo
+        channel.m_controller->SetCaptureSourceResolution(As<uint32_t>(record));
         return ZEL_S_OK;
     }
 

@@ -174,7 +174,8 @@ TEST_F(SubscriptionTest, AStreamListsUpTo32Receivers) {
     for (const uint32_t source_type : {KIV_SOURCE_VIDEO, KIV_SOURCE_SHARE}) {
         controller->SetSourceType(source_type);
         KivTesting::TakeLog();
-        ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
+        // The record is made anew with each change of the line, so one in 30 tells it.
+        for (int i = 0; i < 30; ++i) ASSERT_EQ(controller->SetSubscribedStreams(&streams), ZEL_S_OK);
         EXPECT_NE(KivTesting::TakeLog().find("more get no pictures"), std::string::npos);
         const KivEncodeParam record = Record();
         ASSERT_EQ(record.mode_num, 1);

@@ -5,6 +5,7 @@
 
 #include "CKivContentDetectDump.h"
 #include "CKivDataDumpManager.h"
+#include "KivCatchNoMemory.h"
 #include "KivLog.h"
 #include "KoThread.h"
 #include "KoTime.h"
@@ -85,7 +86,7 @@ bool CBoxFilter::Feed(ModelPicture* picture) {
     uint64_t none = 0;
     m_state->asked_at.compare_exchange_strong(none, KivNowMs());
     const KivResult result = KoPostInvoke(m_thread, [state = m_state, room] {
-        if (!state->ended) state->Process(*room);
+        if (!state->ended) KivCatchNoMemory([&] { state->Process(*room); });
         room->taken = false;
     });
     if (result == ZEL_S_OK) return true;
