@@ -706,12 +706,15 @@ TEST_F(ParamsTest, TheCodecIsAnnouncedThatIsSent) {
         EXPECT_EQ(call.rtp.codecs[7], expected);
         EXPECT_EQ(notices.encoded, std::set<uint32_t>{expected});
         EXPECT_EQ(notices.streamed, std::set<uint32_t>{expected});
-        call.rtp.codecs.clear();
-        call.channel->SetRTPChannel(nullptr);
-        call.channel->SetRTPChannel(&call.rtp);  // as a new one, which knows nothing yet
-        call.Deliver(MakePicture(640, 360, 5), m_time += 50);
-        KivTesting::AdvanceTime(50000);
-        EXPECT_EQ(call.rtp.codecs[7], expected);
+        call.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
+        for (int i = 5; i < 7; ++i) {
+            call.rtp.codecs.clear();
+            call.channel->SetRTPChannel(nullptr);
+            call.channel->SetRTPChannel(&call.rtp);  // as a new one, which knows nothing yet
+            call.Deliver(MakePicture(640, 360, i), m_time += 50);
+            KivTesting::AdvanceTime(50000);
+            EXPECT_EQ(call.rtp.codecs[7], expected);
+        }
         EXPECT_EQ(notices.Count("rgb"), makes_av1 && type == KIV_SOURCE_SHARE);
         uint32_t hardware = 7;
         EXPECT_EQ(call.channel->GetParams(KIV_HARDWARE_ACCELERATOR, &hardware, nullptr, 0), kOk);
