@@ -722,6 +722,23 @@ TEST_F(ParamsTest, TheCodecIsAnnouncedThatIsSent) {
     }
 }
 
+// A window that grows is sent in its new shape at once, also right behind a key frame.
+TEST_F(ParamsTest, AGrownWindowIsNotStretched) {
+    SendCall call(KIV_SOURCE_SHARE);
+    ASSERT_EQ(SetViewers(*call.channel, {{7, 1280, 720, 1000000}}), kOk);
+    ASSERT_EQ(call.channel->StartSend(), kOk);
+    for (const auto& [width, height] : {std::pair{640u, 360u}, {800u, 600u}}) {
+        uint32_t size = width << 16 | height;
+        EXPECT_EQ(call.channel->SetParams(KIV_SOURCE_CAPTURER_SOURCE_INFO, nullptr, &size, sizeof(size)), kOk);
+        for (int i = 0; i < 4; ++i) {
+            if (i == 3) call.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
+            call.Deliver(MakePicture(width, height, i), m_time += 50);
+            KivTesting::AdvanceTime(50000);
+            EXPECT_EQ(call.rtp.received[7].back().resolution_idx, KivPackResolution(width, height)) << i;
+        }
+    }
+}
+
 // One of the viewers doesn't take AV1, which is enough for a shared screen, but not for the camera after it.
 // That has a clock of its own, too.
 TEST_F(ParamsTest, TheViewersOfAScreenSeeTheCameraNext) {
