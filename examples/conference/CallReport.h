@@ -1,5 +1,7 @@
 #pragma once
 
+#include <malloc.h>
+
 #include <cinttypes>
 #include <cstdio>
 #include <ctime>
@@ -26,6 +28,8 @@ public:
     void TellMinute(uint64_t now, const Tallies& tallies) {
         PictureJudge::Tally all;
         for (const auto& [stream, tally] : tallies) all.Add(tally);
+        // Threads that come and go leave freed blocks between others: they take memory, but nobody holds them.
+        malloc_trim(0);
         const ProcessUse use = ProcessUse::Get();
         const double seconds = static_cast<double>(now - std::exchange(m_told_at, now)) / 1000;
         const double cores = GetCpuSeconds() / seconds;

@@ -136,9 +136,12 @@ private:
             const uint8_t viewer = PickPerson(), large = PickPerson();
             At(time, [=, this] { Arrange(viewer, large); });
         }
-        // Large windows take memory. Each minute ends with the same ones, so that its memory can be compared.
+        // Large windows take memory, and so do encoders that coded for some. Each minute ends with the same
+        // windows and with new encoders, so that its memory can be compared.
         At(begin + 40'000, [this] {
             for (uint8_t i = 0; i < m_people.size(); ++i) Arrange(i, i);
+            for (const Person& person : m_people)
+                if (person.member) person.member->GetOutgoing(Member::kCamera).Restart();
         });
         for (uint64_t time = begin; time < begin + 60'000; time += 5000) {
             static constexpr uint32_t kBandwidths[]{4'000'000, 4'000'000, 2'000'000, 1'000'000, 500'000};

@@ -53,6 +53,13 @@ public:
         }
     }
 
+    // As when somebody turns his video off and on.
+    void Restart() {
+        if (!m_sending) return;
+        Check(m_channel->StopSend());
+        Check(m_channel->StartSend());
+    }
+
     // What the uplink carries from now on, in bits per second. Reports follow it step by step.
     void SetBandwidth(uint32_t bandwidth) { m_bandwidth = bandwidth; }
 
