@@ -33,7 +33,11 @@ public:
     DrawnCamera& operator=(const DrawnCamera&) = delete;
 
     void Plug() { KivTesting::PlugCamera(m_camera); }
-    void Unplug() { KivTesting::UnplugCamera(m_camera.instance); }
+    void Unplug() {
+        KivTesting::UnplugCamera(m_camera.instance);
+        const std::lock_guard lock(m_mutex);  // its last picture may still be drawn
+        m_log.Forget();
+    }
     const std::string& GetName() const { return *m_camera.name; }
     float GetFrameRate() const { return m_camera.formats[0].max_rate; }
     PictureLog& GetLog() { return m_log; }

@@ -15,6 +15,11 @@ public:
         if (m_numbers.size() > kMost) m_numbers.pop_front();
         ++m_count;
     }
+    // The source stops. Who missed one of its last pictures waits until it goes on: key frames need new ones.
+    void Forget() {
+        const std::lock_guard lock(m_mutex);
+        m_numbers.clear();
+    }
     uint64_t GetCount() {
         const std::lock_guard lock(m_mutex);
         return m_count;

@@ -6,7 +6,9 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <string>
+#include <utility>
 
 // What this process takes of the machine.
 struct ProcessUse {
@@ -14,8 +16,10 @@ struct ProcessUse {
     double heap_mb = 0;  // that somebody holds; 0: a sanitizer has the heap
     uint32_t threads = 0;
     std::string thread_names;
-    // Of the threads that there are: seconds on a core, and those in which they waited for one.
-    double running = 0, waiting = 0;
+    struct Times {  // seconds on a core, and those in which the thread waited for one
+        double running = 0, waiting = 0;
+    };
+    std::map<std::string, Times> times;  // by thread
 
     static ProcessUse Get() {
         ProcessUse use;
@@ -29,8 +33,7 @@ struct ProcessUse {
             std::string name;
             std::ifstream(thread.path() / "schedstat") >> running >> waiting;
             std::getline(std::ifstream(thread.path() / "comm"), name);
-            use.running += running / 1e9;
-            use.waiting += waiting / 1e9;
+            use.times[thread.path().filename()] = {running / 1e9, waiting / 1e9};
             use.thread_names += " " + name;
             ++use.threads;
         }
@@ -44,10 +47,16 @@ public:
     bool IsBusy(uint64_t now) {
         if (now >= m_next_look) {
             m_next_look = now + 500;
-            const ProcessUse use = ProcessUse::Get();
+            ProcessUse use = ProcessUse::Get();
+            double running = 0, waiting = 0;
+            for (const auto& [thread, times] : use.times) {
+                const ProcessUse::Times& last = m_last.times[thread];
+                running += times.running - last.running;
+                waiting += times.waiting - last.waiting;
+            }
             // This program's threads waited for a core as long as they had one.
-            if (use.waiting - m_last.waiting > use.running - m_last.running) m_busy_until = now + 3000;
-            m_last = use;
+            if (waiting > running) m_busy_until = now + 3000;
+            m_last = std::move(use);
         }
         return now < m_busy_until;
     }
