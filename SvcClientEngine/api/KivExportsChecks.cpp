@@ -3,16 +3,16 @@
 #include "KivClientSettings.h"
 #include "KivProcessState.h"
 #include "KivSystemVersion.h"
+#include "KoCoreCount.h"
 
 using namespace torva;
 
 namespace {
 
 struct Machine {
-    uint32_t cores = 0;
+    uint32_t cores = KoGetCoreCount();
     uint32_t memory_mb = get_memory_size();
 
-    Machine() { get_cpu_core(&cores, nullptr); }
     bool RunsFilters() const { return cores >= 4 && memory_mb >= 4000; }
 };
 

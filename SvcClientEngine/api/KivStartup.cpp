@@ -78,10 +78,8 @@ bool KivIsCameraInMFAllowList() {
 void ChooseFramework(Startup& startup, bool both_wanted) {
     KivProcessState& state = KivGetProcessState();
     if (!startup.media_foundation && KivMFInit() == ZEL_S_OK) startup.media_foundation = true;
-    if (!startup.media_foundation) {
-        KivMFUninit();
-        state.media_foundation = false;
-    }
+    if (!startup.media_foundation) KivMFUninit();
+    state.media_foundation = startup.media_foundation;
     const KivMachineFacts facts{startup.media_foundation,
                                 startup.media_foundation && KivIsCameraInMFAllowList(), VmrGetOSVersion(),
                                 GetVirtualEnvironmentType() != 0};

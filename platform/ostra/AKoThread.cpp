@@ -101,16 +101,6 @@ AKoThread* GetThreadById(uint32_t id) {
     return CKoThreadManager::Instance().FindThread(id);
 }
 
-IKoEventQueue* KoGetEventQueue(AKoThread* thread) {
-    if (!thread) {
-        KoReportAssertion("KoThread", 155, "pThread != NULL");
-        return nullptr;
-    }
-    IKoEventQueue* queue = thread->GetEventQueue();
-    if (!queue) KoReportAssertion("KoThread", 157, "pEventQueue != NULL");
-    return queue;
-}
-
 void CKoEnsureSingleThread::EnsureSingleThread() const {
     if (m_owner != std::this_thread::get_id())
         KoReportAssertion("AKoThread", __LINE__, "m_owner == current thread");

@@ -24,9 +24,14 @@ CKoMutexThreadBase* KoGetSingletonMutex() {
     return mutex;
 }
 
-void KoAddToCleanUp(CKoCleanUpBase* object) {
+CKoCleanUpBase::CKoCleanUpBase() {
     CKoMutexGuardT guard(*KoGetSingletonMutex());
-    g_chain.push_back(object);
+    g_chain.push_back(this);
+}
+
+CKoCleanUpBase::~CKoCleanUpBase() {
+    CKoMutexGuardT guard(*KoGetSingletonMutex());
+    std::erase(g_chain, this);  // if it wasn't made after all
 }
 
 // Without the lock: an object may have to wait for its threads.

@@ -19,20 +19,6 @@ void CKoUserTaskThread::OnThreadRun() {
     KoRunEventsAndTimers(*this, m_events, *m_timers);
 }
 
-void KoRunEventsAndTimers(AKoThread& thread, CKoEventQueueUsingConditionVariable& queue,
-                          CKoTimerQueueBase& timers) {
-    while (!thread.GetStopFlag()) {
-        CKoTimeValue wait = CKoTimeValue::get_tvMax();
-        timers.CheckExpire(&wait, 0);
-        const bool has_timer = wait != CKoTimeValue::get_tvMax();
-        CKoEventList events;
-        if (queue.PopOrWaitPendingEvents(events, has_timer ? &wait : nullptr, 5) == ZEL_S_OK) {
-            queue.ProcessEvents(events);
-        }
-    }
-    queue.DestoryPendingEvents();
-}
-
 KivResult CreateUserTaskThread(const char* name, AKoThread** out, int32_t priority, int32_t flag, uint32_t) {
     if (!out) return ZEL_E_INVALIDARG;
     auto thread = std::make_unique<CKoUserTaskThread>();

@@ -80,10 +80,6 @@ int32_t ZelConfigHelper::UnsubscribeConfig(std::string_view key, uint32_t group)
     return ZEL_S_OK;
 }
 
-void ZelConfigHelper::EndConfig() {
-    CStore::GetInstance().Remove(this);
-}
-
 StoreKey ZelConfigHelper::Key(std::string_view key, uint32_t group) const {
     return {group == kOwnGroup ? m_group : group, std::string(key)};
 }

@@ -158,6 +158,10 @@ TEST_F(StartupTest, AHostChoosesWhatTheMachineCan) {
     EXPECT_EQ(TorvaKivSetVideoFramework(1), ZEL_S_OK);
     EXPECT_EQ(GetInfo().init_framework, 1u);
     EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
+
+    ASSERT_EQ(TorvaKivInit(0), ZEL_S_OK);
+    EXPECT_TRUE(TorvaKivSupportMP4VBG()) << "which starts this time";
+    EXPECT_EQ(TorvaKivUninit(), ZEL_S_OK);
 }
 
 TEST_F(StartupTest, TheFrameworkRecordLeavesTheRestOfItsTextAlone) {

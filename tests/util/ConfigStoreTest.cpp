@@ -246,14 +246,12 @@ TEST_F(ConfigStore, SubscribersComeAndGoWhileOthersWrite) {
         });
     }
     for (int round = 0; round < 300; ++round) {
-        auto calls = std::make_unique<std::atomic<int>>(0);
-        ZelConfigHelper helper;
+        const auto calls = std::make_unique<std::atomic<int>>(0);
+        ZelConfigHelper helper;  // goes first
         helper.SubscribeConfig(
             "a", [&](const ZelConfigEvent& event) { *calls += event.value.IsValid(); }, kGroup, nullptr,
             round % 2);
         while (round % 3 == 0 && *calls < 3) std::this_thread::yield();
-        helper.EndConfig();
-        calls.reset();
     }
     stop = true;
     for (std::thread& writer : writers) writer.join();

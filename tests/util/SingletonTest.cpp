@@ -27,7 +27,6 @@ struct Service {
 };
 
 struct User {
-    User() { CKoSingletonT<Service>::Instance(); }
     ~User() { g_life += CKoSingletonT<Service>::Instance() ? "-user " : "late "; }
 };
 
@@ -36,7 +35,12 @@ TEST(Singleton, IsMadeOnceAndOutlivesWhoUsesIt) {
     g_life.clear();
     for (int round = 0; round < 2; ++round) {
         std::vector<std::thread> users;
-        for (int i = 0; i < 4; ++i) users.emplace_back([] { EXPECT_TRUE(CKoSingletonT<User>::Instance()); });
+        for (int i = 0; i < 4; ++i) {
+            users.emplace_back([] {
+                EXPECT_TRUE(CKoSingletonT<Service>::Instance());
+                EXPECT_TRUE(CKoSingletonT<User>::Instance());
+            });
+        }
         for (std::thread& user : users) user.join();
         KivTesting::KeepLog(2);
         KoCleanUp();

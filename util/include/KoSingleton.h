@@ -10,13 +10,16 @@
 // To be held while an object is made that exists once in the process.
 CKoMutexThreadBase* KoGetSingletonMutex();
 
-// An object that lives until the process ends or KoCleanUp is called. The youngest goes first.
+// An object that lives until the process ends or KoCleanUp is called. The youngest goes first, so what it uses
+// to its end must have been made before it.
 class CKoCleanUpBase {
 public:
+    virtual ~CKoCleanUpBase();
     virtual void CleanUp() { delete this; }
-    virtual ~CKoCleanUpBase() = default;
+
+protected:
+    CKoCleanUpBase();
 };
-void KoAddToCleanUp(CKoCleanUpBase* object);
 void KoCleanUp();
 
 // Holds the one object of a class, which is made at its first use.
@@ -44,7 +47,6 @@ private:
         if (m_psInstance) return m_psInstance;
         CKoSingletonT* holder = new (std::nothrow) CKoSingletonT;
         if (!holder) return nullptr;
-        KoAddToCleanUp(holder);
 #ifdef _WIN32
         // Threads can't be waited for while this code is unloaded, and are gone when the process ends: it stays
         // until then.

@@ -9,6 +9,7 @@
 #include "KivResult.h"
 #include "KoEvent.h"
 #include "KoTimer.h"
+#include "KoTrace.h"
 
 // A thread with a name. Its owner ends it by Stop, Join and Destory, in this order.
 class AKoThread {
@@ -56,8 +57,19 @@ AKoThread* GetThreadById(uint32_t id);  // null once the thread has ended
 
 // The work of a thread that has both: due timers between batches of at most five events, until its stop flag is
 // set. Events that are left then are destroyed.
-void KoRunEventsAndTimers(AKoThread& thread, CKoEventQueueUsingConditionVariable& queue,
-                          CKoTimerQueueBase& timers);
+inline void KoRunEventsAndTimers(AKoThread& thread, CKoEventQueueUsingConditionVariable& queue,
+                                 CKoTimerQueueBase& timers) {
+    while (!thread.GetStopFlag()) {
+        CKoTimeValue wait = CKoTimeValue::get_tvMax();
+        timers.CheckExpire(&wait, 0);
+        const bool has_timer = wait != CKoTimeValue::get_tvMax();
+        CKoEventList events;
+        if (queue.PopOrWaitPendingEvents(events, has_timer ? &wait : nullptr, 5) == ZEL_S_OK) {
+            queue.ProcessEvents(events);
+        }
+    }
+    queue.DestoryPendingEvents();
+}
 
 // Makes and starts a thread with an event queue and timers.
 KivResult CreateUserTaskThread(const char* name, AKoThread** out, int32_t priority = 1, int32_t flag = 1,
@@ -72,7 +84,15 @@ public:
 };
 
 // The thread's queue; a missing thread or queue is reported as a failed assertion.
-IKoEventQueue* KoGetEventQueue(AKoThread* thread);
+inline IKoEventQueue* KoGetEventQueue(AKoThread* thread) {
+    if (!thread) {
+        KoReportAssertion("KoThread", 155, "pThread != NULL");
+        return nullptr;
+    }
+    IKoEventQueue* queue = thread->GetEventQueue();
+    if (!queue) KoReportAssertion("KoThread", 157, "pEventQueue != NULL");
+    return queue;
+}
 
 // Runs a call on another thread.
 template <class F>

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
 
 #include "KoTime.h"
+
+#ifndef _WIN32
 
 // One timed wait as the clock knows it.
 class KoSleeper {
@@ -31,15 +34,22 @@ private:
     uint64_t m_nap = 1000;  // microseconds between looks at the mock time
 };
 
+#endif  // _WIN32
+
 // Waits until `ready` holds, at most so long by the mockable clock; gives what `ready` says in the end.
 // For timed waits on a lock of one's own.
 template <class Ready>
 bool KoTimedWait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, uint64_t microseconds,
                  Ready ready) {
+#ifdef _WIN32
+    // There no library tells waits that the mock time has moved.
+    return changed.wait_for(lock, std::chrono::microseconds(microseconds), ready);
+#else
     if (ready()) return true;
     KoSleeper sleeper(changed, microseconds);
     while (sleeper.Sleep(lock)) {
         if (ready()) return true;
     }
     return ready();
+#endif
 }

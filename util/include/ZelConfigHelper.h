@@ -93,9 +93,6 @@ public:
                             bool current);
     int32_t SubscribeFeatureToggle(ZelFeatureToggleID id, Callback callback, AKoThread* thread, bool current);
     int32_t UnsubscribeConfig(std::string_view key, uint32_t group);
-    // Ends every subscription and binding. The destructor does so too, but that is too late for a class derived
-    // from this one, whose callbacks use members of its own: it calls this at the head of its destructor.
-    void EndConfig();
 
 private:
     StoreKey Key(std::string_view key, uint32_t group) const;

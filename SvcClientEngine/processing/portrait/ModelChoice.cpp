@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "KivLog.h"
+#include "KoCoreCount.h"
 #include "ostra.h"
 
 namespace torva {
@@ -75,7 +76,7 @@ RuntimeChoice CheckGraphicsDriver() {
 
 ProcessorFacts AskProcessor() {
     ProcessorFacts facts;
-    get_cpu_core(&facts.cores, nullptr);
+    facts.cores = KoGetCoreCount();
     char brand[256]{};
     if (get_cpu_brand(brand, sizeof(brand)) == 0) {
         getCpuModelAndGeneration(brand, facts.model, facts.generation, facts.known, facts.product);

@@ -7,6 +7,7 @@
 #include "KivLasting.h"
 #include "KivLog.h"
 #include "KivVideoReceivingBuffer.h"
+#include "KoCoreCount.h"
 #include "KoThread.h"
 #include "KoTime.h"
 
@@ -14,12 +15,8 @@ namespace torva {
 namespace {
 
 uint32_t GetCoreCount() {
-    static const uint32_t count = [] {
-        uint32_t cores = 0;
-        get_cpu_core(&cores, nullptr);
-        return cores != 0 ? cores : 4;
-    }();
-    return count;
+    static const uint32_t count = KoGetCoreCount();
+    return count != 0 ? count : 4;
 }
 
 }  // namespace
