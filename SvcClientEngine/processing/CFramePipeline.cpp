@@ -23,6 +23,10 @@ CFramePipeline::CFramePipeline(KivPtr<IKivVideoSampleAllocator> pool)
 }
 
 CFramePipeline::~CFramePipeline() {
+    for (const VPMethod method :
+         {VP_METHOD_SCALE, VP_METHOD_BOOST, VP_METHOD_ADJUST, VP_METHOD_DENOISE, VP_METHOD_SCENE_CHANGE}) {
+        if (m_library) m_library->Uninit(method);
+    }
     KivLogThis(2, "CKivVideoProcessing::Uninit successfullly.");
 }
 

@@ -1,6 +1,5 @@
 #include "CPictureEnlarger.h"
 
-#include <algorithm>
 #include <string>
 
 #include "KivLog.h"
@@ -11,13 +10,6 @@ namespace torva {
 namespace {
 
 constexpr float kFullestBuffer = 0.5f;  // a decoder that lags behind has no time to enlarge
-
-KivPictureView View(const VPPictureInfo& picture) {
-    uint32_t strides[3];
-    std::ranges::copy(picture.strides, strides);
-    return KivViewPlanes(zel::ZelI420, static_cast<uint32_t>(picture.width),
-                         static_cast<uint32_t>(picture.height), picture.planes, strides);
-}
 
 }  // namespace
 
@@ -92,13 +84,12 @@ void CPictureEnlarger::DumpDataSR(CKivDumpStream& stream, const char* name, cons
 int32_t CPictureEnlarger::Run(const KivPictureView& picture, VPPictureInfo& larger, uint64_t side_data) {
     VPPictureInfo source = KivDescribeForVideoProcess(picture);
     source.side_data = reinterpret_cast<void*>(side_data);
-    std::fill_n(larger.planes, 3, nullptr);
     const uint64_t start = KivNowMs();
     const int32_t result = m_library->Process(VP_METHOD_SUPER_RESOLUTION, &source, &larger, 0);
     if (result == VP_RET_SUCCESS) {
         m_metrics.OnEnlarged(static_cast<uint32_t>(KivNowMs() - start));
         DumpDataSR(m_input_dump, "SrInput_", picture);
-        DumpDataSR(m_output_dump, "SrOutput_", View(larger));
+        DumpDataSR(m_output_dump, "SrOutput_", KivViewAnswer(zel::ZelI420, larger));
     } else {
         m_superResolutionType = kNone;
         m_settings.super_resolution = false;
@@ -130,7 +121,7 @@ KivPtr<IKivVideoSample> CPictureEnlarger::UnifiedSuperResolution(IKivVideoSample
     {
         const std::lock_guard lock(m_behind_mutex);
         if (Run(small, larger) != VP_RET_SUCCESS) return nullptr;
-        KivCopyPicture(View(larger), KivViewSample(sample.Get()));
+        KivCopyPicture(KivViewAnswer(zel::ZelI420, larger), KivViewSample(sample.Get()));
     }
     KivCopySideData(picture, sample.Get());
     return sample;
@@ -143,6 +134,8 @@ KivResult CPictureEnlarger::ApplySuperResolutionStrategy(const CodecPictureInfo&
     if (m_settings.super_resolution_1pt5 || Decide({*width, *height}) != kByTwo) return ZEL_S_OK;
     const auto chroma_stride = static_cast<uint32_t>(info.chroma_stride);
     const uint32_t strides[3]{static_cast<uint32_t>(info.luma_stride), chroma_stride, chroma_stride};
+    // Without what the library wrote there for the last picture, which may have had another size.
+    *larger = {};
     larger->width = static_cast<int32_t>(*width * 2);
     larger->height = static_cast<int32_t>(*height * 2);
     const KivPictureView picture = KivViewPlanes(zel::ZelI420, *width, *height, planes, strides);

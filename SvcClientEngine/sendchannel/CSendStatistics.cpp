@@ -406,17 +406,18 @@ KivResult CSendStatistics::createVendraEntity() {
         KivLogThis(2, "CKivVideoSourceChannel::createVendraEntity, release old VideoStatInfo");
     }
     VideoStatInfo* object = nullptr;
-    const int32_t result = ::createVendraEntity(kind, identity.GetCallID(), &object);
-    if (result != 0 || !object) {
+    const auto result = static_cast<KivResult>(::createVendraEntity(kind, identity.GetCallID(), &object));
+    const bool failed = (result & 0xF000) != 0;  // the store has answers that are neither 0 nor failures
+    if (failed || !object) {
         KivLogThis(0, "CKivVideoSourceChannel::Initialize, create VendraEntity callId=", identity.GetCallID(),
                    " failed!");
-        return result != 0 ? static_cast<KivResult>(result) : ZEL_E_FAIL;
+        return failed ? result : ZEL_E_FAIL;
     }
     KivLogThis(
         2, "CKivVideoSourceChannel::createVendraEntity, create videoStatInfo on callId=", identity.GetCallID());
     const std::lock_guard lock(m_entity_mutex);
     m_entity.reset(new Entity{kind, identity.GetCallID(), object});
-    return ZEL_S_OK;
+    return result;
 }
 
 // Goes when the last call to it has returned.

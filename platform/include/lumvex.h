@@ -128,11 +128,11 @@ public:
     virtual int32_t Uninit(uint32_t method) = 0;
 
     // A method need not be initialised before it runs. VP_METHOD_COLORSPACE converts into the destination's
-    // planes. VP_METHOD_SCALE scales to the destination's width and height: into its planes where it has any,
-    // else into memory of the method's own, valid until its next call, and fills in planes and strides.
-    // VP_METHOD_SUPER_RESOLUTION does the same but never writes to planes that it finds there.
-    // VP_METHOD_DENOISE and VP_METHOD_ADJUST change the source itself; VP_METHOD_CONTENT_DETECTION reads its
-    // luma and calls the callback before it returns. None of them has a destination. VP_METHOD_BOOST writes
+    // planes. VP_METHOD_SCALE scales to the destination's width and height: into its planes, or, if it was
+    // initialised with the flag 0, into memory of the method's own, valid until its next call: then it fills in
+    // planes and strides. VP_METHOD_SUPER_RESOLUTION does the same but never writes to planes that it finds
+    // there. VP_METHOD_DENOISE and VP_METHOD_ADJUST change the source itself; VP_METHOD_CONTENT_DETECTION reads
+    // its luma and calls the callback before it returns. None of them has a destination. VP_METHOD_BOOST writes
     // into the destination's planes; that of VP_METHOD_SCENE_CHANGE is the earlier picture, which it only
     // reads. VP_METHOD_MEDIA_READER has no source: it gives the file's next picture, valid until its next call,
     // and begins again at the end.

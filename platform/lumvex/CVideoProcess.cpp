@@ -18,11 +18,12 @@ std::shared_ptr<CVideoProcess::Slot> CVideoProcess::Find(uint32_t method) {
     return slot;
 }
 
-int32_t CVideoProcess::Init(uint32_t method, const void* configuration, uint32_t) {
+int32_t CVideoProcess::Init(uint32_t method, const void* configuration, uint32_t flag) {
     Uninit(method);
     const auto slot = Find(method);
     if (!slot) return VP_RET_NOT_SUPPORTED;
     std::lock_guard guard(slot->lock);
+    slot->method->SetFlag(flag);
     return slot->method->Init(configuration);
 }
 

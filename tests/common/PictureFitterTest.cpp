@@ -12,6 +12,8 @@ namespace {
 
 class PictureFitter : public testing::Test {
 protected:
+    PictureFitter() { m_scaler->Init(VP_METHOD_SCALE, nullptr, 0); }
+
     // A picture that has everything.
     KivPtr<IKivVideoSample> Get(uint32_t type, uint32_t width, uint32_t height) {
         const KivVideoFormat format{type, width, height, 25, 1234, 90, 7};
@@ -70,6 +72,7 @@ protected:
     KivTestScope m_scope;
     const KivPtr<IKivVideoSampleAllocator> m_pool = kivtest::MakeAllocator();
     CKivPictureFitter m_fitter{m_pool};
+    const KivVideoProcessPtr m_scaler = KivCreateVideoProcess(nullptr);
 };
 
 }  // namespace
@@ -95,11 +98,10 @@ TEST_F(PictureFitter, MakesNewPicturesOfOtherTypes) {
 }
 
 TEST_F(PictureFitter, ScalesPicturesAndTheirRegions) {
-    const KivVideoProcessPtr scaler = KivCreateVideoProcess(this);
     for (const uint32_t type : {zel::ZelI420, zel::ZelRGBPlanar}) {
         const auto source = Get(type, 41, 25);
         KivPtr<IKivVideoSample> half;
-        ASSERT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *scaler, half.Out()), ZEL_S_OK);
+        ASSERT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *m_scaler, half.Out()), ZEL_S_OK);
         ExpectSideData(half.Get(), {{4, 3, 6, 2}, {-2, 0, 4, 3}, {0, 0, 20, 12}});
         const PictureAccess pixels(half.Get());
         EXPECT_EQ(pixels.width, 20u);
@@ -111,11 +113,10 @@ TEST_F(PictureFitter, ScalesPicturesAndTheirRegions) {
 }
 
 TEST_F(PictureFitter, ScalesIntoAPlaceBetweenBars) {
-    const KivVideoProcessPtr scaler = KivCreateVideoProcess(this);
     const auto source = Get(zel::ZelRGBPlanar, 40, 24);
     const KivRect place{2, 4, 20, 12};
     KivPtr<IKivVideoSample> barred;
-    ASSERT_EQ(m_fitter.Scale(source.Get(), {24, 20}, *scaler, barred.Out(), &place), ZEL_S_OK);
+    ASSERT_EQ(m_fitter.Scale(source.Get(), {24, 20}, *m_scaler, barred.Out(), &place), ZEL_S_OK);
     EXPECT_TRUE(Shows(PictureAccess(barred.Get()), [](uint32_t x, uint32_t y) {
         return x < 2 || x > 21 || y < 4 || y > 15 ? kBlack : TestColor((x - 2) * 2, (y - 4) * 2);
     }));
@@ -157,17 +158,16 @@ TEST_F(PictureFitter, LeavesRoomForWholeBlocks) {
 }
 
 TEST_F(PictureFitter, TellsWhatWentWrong) {
-    const KivVideoProcessPtr scaler = KivCreateVideoProcess(this);
     const auto source = Get(zel::ZelI420, 40, 24);
     KivPtr<IKivVideoSample> out;
     EXPECT_EQ(m_fitter.Convert(source.Get(), zel::ZelMJPG, out.Out()), ZEL_E_OUTOFMEMORY);
     EXPECT_EQ(m_fitter.Convert(source.Get(), zel::ZelARGB32, out.Out()), ZEL_E_NOTIMPL);
     KivTesting::FailNext("IVideoProcess::Process", static_cast<uint32_t>(-3));
-    EXPECT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *scaler, out.Out()), static_cast<KivResult>(-3));
+    EXPECT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *m_scaler, out.Out()), static_cast<KivResult>(-3));
     EXPECT_EQ(m_fitter.Convert(Get(zel::ZelI420, 1, 24).Get(), zel::ZelNV12, out.Out()), ZEL_E_INVALIDARG);
     source->SetPlanePointerRaw(nullptr, 2);
     EXPECT_EQ(m_fitter.Convert(source.Get(), zel::ZelI420, out.Out()), ZEL_E_INVALIDARG);
-    EXPECT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *scaler, out.Out()), ZEL_E_INVALIDARG);
+    EXPECT_EQ(m_fitter.Scale(source.Get(), {20, 12}, *m_scaler, out.Out()), ZEL_E_INVALIDARG);
     EXPECT_FALSE(out);
 }
 

@@ -66,10 +66,14 @@ KivResult CKivPictureFitter::Scale(IKivVideoSample* source, KivPictureSize size,
         target = KivCutPicture(target, place->x, place->y, place->width, place->height);
     }
     const VPPictureInfo from = KivDescribeForVideoProcess(KivCutToEven(picture));
-    // The library fills the sample itself: no copy out of memory of its own.
-    VPPictureInfo to = KivDescribeForVideoProcess(target);
-    const int32_t result = scaler.Process(VP_METHOD_SCALE, &from, &to, 0);
+    VPPictureInfo scaled{};  // the library's own memory, which it fills anew with the next call
+    scaled.width = static_cast<int32_t>(target.width);
+    scaled.height = static_cast<int32_t>(target.height);
+    const int32_t result = scaler.Process(VP_METHOD_SCALE, &from, &scaled, 0);
     if (result != VP_RET_SUCCESS) return static_cast<KivResult>(result);
+    const KivPictureView answer = KivViewAnswer(picture.video_type, scaled);
+    if (!KivHasPlanes(answer)) return ZEL_E_FAIL;
+    KivCopyPicture(answer, target);
     KivCopySideData(source, sample.Get(), place);
     *out = sample.Detach();
     return ZEL_S_OK;

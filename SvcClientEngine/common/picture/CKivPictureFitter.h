@@ -25,9 +25,10 @@ public:
     KivResult Convert(const KivPictureView& source, KivVideoFormat format, uint32_t video_type,
                       IKivVideoSample** out);
 
-    // Scales by the instance's VP_METHOD_SCALE as its owner set it up, which takes I420 and planar RGB. A
-    // failure of the library is answered with its own, negative result. `place` is where the picture lies in
-    // the result, with black around it: all edges are even; null: it fills the result.
+    // Scales by the instance's VP_METHOD_SCALE, which takes I420 and planar RGB, and which its owner has
+    // initialised with the flag 0. A failure of the library is answered with its own, negative result. `place`
+    // is where the picture lies in the result, with black around it: all edges are even; null: it fills the
+    // result.
     KivResult Scale(IKivVideoSample* source, KivPictureSize size, IVideoProcess& scaler, IKivVideoSample** out,
                     const KivRect* place = nullptr);
 

@@ -12,7 +12,7 @@ KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result) {
     const int32_t code = CreateVideoProcess(&created);
     if (result) *result = code;
     KivVideoProcessPtr instance(created);
-    if (!instance) return nullptr;
+    if (!instance || code != VP_RET_SUCCESS) return nullptr;
 
     const int32_t level = GetVideoProcessTraceLevel();
     const VPTraceCallback sink = VideoProcessTraceSink;
@@ -34,6 +34,13 @@ VPPictureInfo KivDescribeForVideoProcess(const KivPictureView& picture) {
     record.height = static_cast<int32_t>(picture.height);
     record.format = type.pixel_format;
     return record;
+}
+
+KivPictureView KivViewAnswer(uint32_t video_type, const VPPictureInfo& answer) {
+    uint32_t strides[3];
+    std::ranges::copy(answer.strides, strides);
+    return KivViewPlanes(video_type, static_cast<uint32_t>(answer.width), static_cast<uint32_t>(answer.height),
+                         answer.planes, strides);
 }
 
 }  // namespace torva

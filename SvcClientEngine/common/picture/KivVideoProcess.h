@@ -18,5 +18,7 @@ KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result = nullptr)
 
 // A picture as the library takes it.
 VPPictureInfo KivDescribeForVideoProcess(const KivPictureView& picture);
+// A picture that the library has put into memory of its own.
+KivPictureView KivViewAnswer(uint32_t video_type, const VPPictureInfo& answer);
 
 }  // namespace torva
