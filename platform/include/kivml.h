@@ -28,7 +28,7 @@ class IKivMLModel {
 public:
     virtual int32_t InitModel(int32_t resource, uint32_t device) = 0;  // device 2 is the processor
     virtual int32_t Reserved1() = 0;
-    virtual int32_t GetInputBuffer(ModelInputDescriptor* input) = 0;
+    virtual void GetInputBuffer(ModelInputDescriptor* input) = 0;  // the buffer stays null when there is none
     virtual int32_t Reserved3() = 0;
     virtual int32_t Run(float* scores, int32_t count) = 0;  // reads the input buffer
 

@@ -18,16 +18,15 @@ public:
     int32_t Reserved1() override { return -1; }
     int32_t Reserved3() override { return -1; }
 
-    int32_t GetInputBuffer(ModelInputDescriptor* input) override {
+    void GetInputBuffer(ModelInputDescriptor* input) override {
         constexpr uint32_t kBgra = 16, kLongestSide = 4096;
         const bool fits = input && input->format == kBgra && input->width <= kLongestSide &&
                           input->height <= kLongestSide && input->pitch >= input->width * 4 &&
                           input->pitch <= kLongestSide * 4;
-        if (!m_ready || !fits) return -1;
+        if (!m_ready || !fits) return;
         m_pixels.resize(size_t{input->pitch} * input->height);
         input->buffer = m_pixels.data();
         m_input = *input;
-        return 0;
     }
 
     int32_t Run(float* scores, int32_t count) override {

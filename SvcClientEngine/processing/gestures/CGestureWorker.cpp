@@ -144,7 +144,8 @@ bool CGestureWorker::RunModel(const uint8_t* picture, float (&scores)[kKivGestur
     input.pitch = kSide * 4;
     input.width = input.height = kSide;
     IKivMLModel& model = *m_model->GetModel();
-    if (model.GetInputBuffer(&input) == 0 && input.buffer) {
+    model.GetInputBuffer(&input);
+    if (input.buffer) {
         uint8_t* pixel = input.buffer;
         for (uint32_t i = 0; i < kSide * kSide; ++i, pixel += 4) pixel[0] = pixel[1] = pixel[2] = picture[i];
         if (model.Run(scores, kKivGestures) == 0) return true;

@@ -56,7 +56,7 @@ KivResult CKivWinVideoPortraitFilter::Start(const KivPtr<IKivVideoSampleAllocato
 }
 
 CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
-    m_store.EndConfig();
+    m_store.reset();
     SetMLEngineSink(nullptr);
     if (m_work) {
         m_work->exit.SetSink(nullptr);
@@ -76,7 +76,7 @@ CKivWinVideoPortraitFilter::~CKivWinVideoPortraitFilter() {
 
 void CKivWinVideoPortraitFilter::FollowStore() {
     using Event = zelStore::ZelConfigEvent;
-    m_store.SetCallId(0);
+    m_store->SetCallId(0);
     const auto set_rate = [this](const Event& event) {
         const bool wanted = static_cast<bool>(event.value);
         const bool high = wanted && m_score >= 105;
@@ -84,25 +84,25 @@ void CKivWinVideoPortraitFilter::FollowStore() {
         KivLogThis(2, "CKivVideoPortraitFilter::Init, SubscribeConfig info highFpsToggleEnabled = ", wanted,
                    ", m_bEnableVbgHighFps = ", high);
     };
-    m_store.SubscribeConfig("EnableVbgHighFps", set_rate, 1, nullptr, true);
+    m_store->SubscribeConfig("EnableVbgHighFps", set_rate, 1, nullptr, true);
     const auto set_runtime = [this](const Event& event) {
         const bool wanted = static_cast<bool>(event.value);
         m_setup.WantRuntime(wanted);
         KivLogThis(2, "CKivWinVideoPortraitFilter::Init, SubscribeConfig info EnableVrk = ", wanted);
         if (m_work->settings.Get().option.modeType != 0) UpdateModelType();
     };
-    m_store.SubscribeFeatureToggle(zelStore::EnableVrk, set_runtime, nullptr, true);
+    m_store->SubscribeFeatureToggle(zelStore::EnableVrk, set_runtime, nullptr, true);
     const auto find_runtime = [this](const Event& event) {
         if (event.value && m_work->settings.Get().option.modeType != 0) UpdateModelType();
     };
-    m_store.SubscribeFeatureToggle(zelStore::VrkLibPath, find_runtime, nullptr, true);
+    m_store->SubscribeFeatureToggle(zelStore::VrkLibPath, find_runtime, nullptr, true);
     const auto set_detector = [this](const Event& event) {
         const bool wanted = static_cast<bool>(event.value);
         m_work->node.SetRelightingDetectorMode(wanted);
         KivLogThis(2,
                    "CKivVideoPortraitFilterCoreML::Init, SubscribeConfig info EnableRelitDetector = ", wanted);
     };
-    m_store.SubscribeFeatureToggle(zelStore::EnableRelitDetector, set_detector, nullptr, true);
+    m_store->SubscribeFeatureToggle(zelStore::EnableRelitDetector, set_detector, nullptr, true);
 }
 
 KivResult CKivWinVideoPortraitFilter::DeliverImage(IKivVideoSample* sample) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "CModelSetup.h"
@@ -86,7 +87,7 @@ private:
 
     CModelSetup m_setup;
     KivGuarded<IKivMLEngineSink*> m_engine_sink;
-    zelStore::ZelConfigHelper m_store;
+    std::optional<zelStore::ZelConfigHelper> m_store{std::in_place};  // goes first: it calls back
 };
 
 // ZEL_E_FAIL: it can't work here.

@@ -29,7 +29,7 @@ void CModelSetup::SetOption(KivVideoEffectOption& option, bool relighting) {
     m_large_pictures = m_fast;
     m_model->SetFolder(GetEffectsModelFolder(), IPersonModel::kModels);
     Tell(relighting);
-    if (option.bEnableSkipVBG == 0) m_model->StopSkipping();
+    if (option.bEnableSkipVBG == 0) m_model->SetSkipping(false);
     option.modeType = m_mode;
 }
 

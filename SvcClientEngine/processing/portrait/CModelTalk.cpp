@@ -1,5 +1,7 @@
 #include "CModelTalk.h"
 
+#include <utility>
+
 #include "KivMLClient.h"
 #include "KoTime.h"
 
@@ -34,7 +36,7 @@ void CModelTalk::Begin(KivPictureSize frame, uint32_t view, uint32_t time) {
     if (m_picture.IsNear(last)) m_picture.number = last.number + 1;
 }
 
-bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis) {
+bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis, bool may_skip) {
     m_output->maskWidth = m_output->maskStride = size.width;
     m_output->maskHeight = size.height;
     m_output->answered = false;
@@ -55,6 +57,11 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis
         m_mask_number += is_new;
         m_missing = 0;
         m_known = m_picture;
+        if (std::exchange(m_looks_anew, false) && may_skip) m_model->SetSkipping(true);
+    } else if (m_is_still) {
+        // Like a picture whose answer was lost: the process would say nothing more until the person moves.
+        m_looks_anew = true;
+        m_model->SetSkipping(false);
     } else {
         ++m_missing;
     }

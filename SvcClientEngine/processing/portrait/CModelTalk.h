@@ -18,8 +18,9 @@ public:
     void Begin(KivPictureSize frame, uint32_t view, uint32_t time);
     // A process that doesn't answer, which costs half a second each time, is left alone for a while.
     bool IsDue() const { return m_pause.IsOver(); }
-    // Its B, G, R bytes, made smaller. False: no answer, and the output is as it was.
-    bool Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis);
+    // Its B, G, R bytes, made smaller. The process may skip pictures that hardly differ, if the host lets it.
+    // False: no answer, and the output is as it was.
+    bool Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis, bool may_skip);
 
     KivFenwaModelOutput& GetOutput() { return *m_output; }
 
@@ -41,6 +42,7 @@ private:
     KivPictureSize m_mask_size;
     CAskPause m_pause;
     bool m_is_still = false;
+    bool m_looks_anew = false;  // the process skips nothing until there is a mask again
 
     struct Picture {
         KivPictureSize size{};

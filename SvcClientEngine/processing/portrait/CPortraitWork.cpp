@@ -77,7 +77,8 @@ void CPortraitWork::Analyse(Task& task, const PortraitSettings& wishes) {
     if (!Shrink(task, wishes.model_size)) return;
     const KivPictureView small = KivViewSample(task.small.Get());
     const uint8_t* const bgr = m_shrinker.ToBgr(small);
-    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, !analysis)) return;
+    if (!bgr || !m_talk.Ask(bgr, {small.width, small.height}, !analysis, wishes.option.bEnableSkipVBG != 0))
+        return;
     KivFenwaModelOutput& output = m_talk.GetOutput();
     output.timestamp = time;
     node.Process(output);

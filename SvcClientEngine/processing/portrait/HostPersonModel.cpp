@@ -13,7 +13,7 @@ public:
 
     void SetFolder(const std::string& path, Folder folder) override { Client().setPath(path, folder); }
     void SetMode(uint32_t mode, bool large_pictures) override { Client().setModelType(mode, large_pictures); }
-    void StopSkipping() override { Client().setAutoSkipVBG(false); }
+    void SetSkipping(bool on) override { Client().setAutoSkipVBG(on); }
     void UseRuntime(bool in_use) override { Client().enableVrk(in_use); }
 
     uint32_t GetMode() override {

@@ -23,7 +23,7 @@ public:
 
     virtual void SetFolder(const std::string& path, Folder folder) = 0;
     virtual void SetMode(uint32_t mode, bool large_pictures) = 0;
-    virtual void StopSkipping() = 0;           // of pictures that hardly differ
+    virtual void SetSkipping(bool on) = 0;     // of pictures that hardly differ
     virtual void UseRuntime(bool in_use) = 0;  // counted
 
     virtual uint32_t GetMode() = 0;

@@ -28,7 +28,9 @@ struct PortraitSettings {
     bool every_picture = false;  // is for the models
 
     bool AsksModels() const { return option.bEnableIPC != 0 && option.modeType != 0; }
-    bool NeedsAnalysis() const { return effects.gestures || effects.be_right_back || effects.relighting; }
+    bool NeedsAnalysis() const {
+        return effects.gestures || effects.be_right_back || effects.relighting || effects.touch_up;
+    }
 };
 
 }  // namespace torva

@@ -184,6 +184,8 @@ TEST_F(EffectsTest, GesturesAreLookedForWhateverWasOnBefore) {
         show(kBackground | kGestures, pictures);
         EXPECT_GE(show(kRelighting | kGestures, 60), 8) << pictures;
     }
+    EXPECT_GE(show(kTouchup, 60), 8) << "which needs the features of faces";
+    EXPECT_EQ(show(kBackground, 60), 0);
 }
 
 TEST_F(EffectsTest, RelightingLearnsANewSceneFirst) {

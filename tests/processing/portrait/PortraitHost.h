@@ -38,7 +38,7 @@ public:
     }
     void SetFolder(const std::string&, Folder) override {}
     void SetMode(uint32_t new_mode, bool) override { mode = new_mode; }
-    void StopSkipping() override { skips = false; }
+    void SetSkipping(bool on) override { skips = on; }
     void UseRuntime(bool in_use) override { runtime_users += in_use ? 1 : -1; }
     uint32_t GetMode() override { return mode; }
     uint32_t GetLoadTime() override { return 7; }

@@ -29,9 +29,10 @@ public:
         if (manner == kHasNoProcess) return false;
         if (manner == kIsSilent) return true;
         output->answered = true;
-        output->has_mask = manner == kAnswers;
-        output->auxValue = manner == kSaysNothingMoved ? 9 : 8;
-        if (manner != kAnswers) return true;
+        const bool leaves_out = manner == kSaysNothingMoved && (skips || is_stubborn);
+        output->has_mask = !leaves_out && manner != kHasNoMask;
+        output->auxValue = leaves_out ? 9 : 8;
+        if (!output->has_mask) return true;
         const auto is_person = [&](uint32_t i) { return picture.data[size_t{3} * i] > 235; };
         const uint32_t pixels = picture.width * picture.height;
         for (uint32_t i = 0; i < pixels; ++i) {
@@ -42,7 +43,8 @@ public:
     }
 
     std::atomic<Manner> manner{kAnswers};
-    std::atomic<HRESULT> com{E_FAIL};  // what the thread that asks has of it
+    std::atomic<bool> is_stubborn{false};  // leaves pictures out though it may not
+    std::atomic<HRESULT> com{E_FAIL};      // what the thread that asks has of it
 };
 
 // Calls somebody whenever a picture is made.
@@ -153,6 +155,7 @@ protected:
         }
         EXPECT_EQ(room, 0) << "picture " << m_time;
         m_shown_person = person > 0;
+        m_empty_pictures += person == 0;
     }
 
     const std::shared_ptr<ColorModel> m_finder = std::make_shared<ColorModel>();
@@ -168,6 +171,7 @@ protected:
     bool m_looks = true;
     std::function<void()> m_in_consumer;  // called once
     std::atomic<bool> m_shown_person{false};
+    std::atomic<int> m_empty_pictures{0};
 };
 
 const std::vector<uint8_t> kWall(128 * 64 * 3 / 2, 128);
@@ -244,15 +248,25 @@ TEST_F(RoomTest, IsHiddenWhenNobodyTellsWhereThePersonIs) {
         }
     }
 
-    // The last filter has the wall.
-    find();
-    m_finder->manner = ColorModel::kIsSilent;
-    Show();
-    m_moves = false;
-    m_finder->manner = ColorModel::kSaysNothingMoved;
-    KivTesting::AdvanceTime(300'000);
-    EXPECT_FALSE(ShowsPerson()) << "since the picture that nobody answered";
-    m_moves = true;
+    // The last filter has the wall. One answer is lost, and nobody moves from then on.
+    for (const bool obeys : {true, false}) {
+        find();
+        m_empty_pictures = 0;
+        m_finder->manner = ColorModel::kIsSilent;
+        Show();
+        m_moves = false;
+        m_finder->manner = ColorModel::kSaysNothingMoved;
+        m_finder->is_stubborn = !obeys;
+        KivTesting::AdvanceTime(300'000);
+        Show(3);
+        EXPECT_EQ(ShowsPerson(), obeys) << "who is looked for again";
+        EXPECT_EQ(m_empty_pictures, 0) << "his last picture stays meanwhile";
+        EXPECT_EQ(m_finder->skips, obeys) << "which costs less";
+        KivTesting::AdvanceTime(2'000'000);
+        EXPECT_EQ(ShowsPerson(), obeys);
+        EXPECT_EQ(m_empty_pictures > 0, !obeys);
+        m_moves = true;
+    }
 
     find();
     AskModels(false);

@@ -60,6 +60,13 @@ TEST_F(PortraitThreadsTest, FiltersGoAtAnyTime) {
             ++calls;
         };
     }
+    std::atomic<bool> stop{false};
+    std::thread store([&] {
+        for (bool on = true; !stop; on = !on) {
+            KivTesting::SetFeatureToggle(zelStore::EnableRelitDetector, on);
+            KivTesting::SettleConfig();
+        }
+    });
     std::minstd_rand random(2);
     for (int round = 0; round < 15; ++round) {
         KivPtr<CKivWinVideoPortraitFilter> filters[] = {MakeFilter(&sinks[0]), MakeFilter(&sinks[1])};
@@ -76,6 +83,8 @@ TEST_F(PortraitThreadsTest, FiltersGoAtAnyTime) {
         filters[round % 2].Reset();
         filters[1 - round % 2].Reset();
     }
+    stop = true;
+    store.join();
     WaitForTheThread();
     EXPECT_GT(calls, 0);
 }
