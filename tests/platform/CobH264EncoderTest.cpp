@@ -284,6 +284,60 @@ TEST_F(CobH264EncoderTest, PagesGetSharpBesideSomethingSmallThatMoves) {
     }
 }
 
+// There the line has less for a picture than the smallest step to a finer quantiser takes.
+TEST_F(CobH264EncoderTest, LargePagesGetSharpBesideItToo) {
+    constexpr int kLine = 100000, kWide = 1280, kHigh = 720, kSide = 48, kRest = 12;
+    CodecEncodeParam param = MakeScreenParam(kLine);
+    param.width = param.layers[0].width = kWide;
+    param.height = param.layers[0].height = kHigh;
+    Encoder encoder(m_library, param);
+    Judge judge;
+    Picture page = MakePage(kWide, kHigh, 0);
+    double rested = 0, psnr = 0;
+    for (int i = 0; i < kRest + 90; ++i) {
+        const int time = i < kRest ? 1000 * i : 1000 * kRest + static_cast<int>(GetTime(2 * (i - kRest)));
+        if (i >= kRest) {
+            for (int row = 0; row < kSide; ++row) {
+                std::fill_n(page.Plane(0) + (40 + row) * kWide + 1000, kSide,
+                            static_cast<uint8_t>(60 + i % 2 * 40));
+            }
+        }
+        psnr = GetLumaPsnr(*judge.Decode(encoder.Encode(page, time).GetLayer(0)), page);
+        if (i == kRest + 1) rested = psnr;
+    }
+    EXPECT_GT(psnr, rested + 1);
+}
+
+// Each picture of a fade differs little from the one before, and all that it shows is coarse in the end.
+TEST_F(CobH264EncoderTest, FadedPagesDoNotHoldUpTheLine) {
+    constexpr int kLine = 100000, kRest = 8;
+    const Picture empty = MakeEmptyPage(640, 360), text = MakePage(640, 360, 0), after = MakePage(640, 360, 1);
+    struct Case {
+        int pictures, interval;  // milliseconds
+    };
+    for (const Case& fade : {Case{30, 66}, {15, 66}, {3, 200}}) {
+        for (const Picture* before : {&empty, &text}) {
+            CodecEncodeParam param = MakeScreenParam(kLine);
+            param.frame_rate = param.layers[0].frame_rate = 1000.0F / static_cast<float>(fade.interval);
+            Encoder encoder(m_library, param);
+            for (int second = -kRest; second < 0; ++second) encoder.Encode(*before, 1000 * (kRest + second));
+            double wait = 0, longest = 0;  // seconds until the line is free
+            for (int i = 1; i < fade.pictures + 10; ++i) {
+                const int share = std::min(i, fade.pictures);
+                Picture page = *before;
+                std::ranges::transform(before->data, after.data, page.data.begin(), [&](int from, int to) {
+                    return static_cast<uint8_t>(from + (to - from) * share / fade.pictures);
+                });
+                const Coded coded = encoder.Encode(page, 1000 * kRest + i * fade.interval);
+                wait = std::max(wait - fade.interval / 1000.0, 0.0) +
+                       static_cast<double>(coded.GetLayer(0).size()) * 8 / kLine;
+                longest = std::max(longest, wait);
+            }
+            EXPECT_LT(longest, 1.8) << fade.pictures << " pictures, one each " << fade.interval << " ms";
+        }
+    }
+}
+
 TEST_F(CobH264EncoderTest, SharesThatBeginWithAFilmAreSharpAtOnce) {
     Encoder encoder(m_library, MakeScreenParam(300000));
     Judge judge;

@@ -7,10 +7,12 @@
 
 // How a picture differs from the one before.
 struct PictureChange {
-    double changed = 0;  // share of its parts
+    double touched = 0;  // share of its parts that changed at all, as all do where a page fades
+    double changed = 0;  // share of those that changed much
     double novelty = 0;  // the same, beyond what movement changes all the time
-    bool still = true;   // nothing moves
     bool key = false;    // coded anew as a whole, though others may have seen it
+
+    bool IsStill() const { return touched == 0; }
 };
 
 // Looks at a few points of each picture. Rate control would otherwise learn of a new scene from its size.

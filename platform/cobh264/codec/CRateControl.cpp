@@ -82,7 +82,7 @@ int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& 
         return QuantiserOfNews(new_share, m_target.max_bitrate, m_target.burst_seconds);
     };
     double quantiser = m_lastBase;
-    if (change.still) {
+    if (change.IsStill()) {
         // It gets sharper with what the target leaves, in the layer that lasts.
         if (temporal_id == 0 && m_ahead < 0)
             quantiser = std::min(quantiser - 1, QuantiserFor(-m_ahead * kFinerShare, 0));
@@ -90,14 +90,23 @@ int32_t CRateControl::ChooseQuantiser(int32_t temporal_id, const PictureChange& 
         quantiser = std::max(quantiser, get_affordable(1));  // those who see the page already see no change
     } else if (m_target.screen && m_rested) {
         // It shall be there soon, but not so coarse that nobody can read it.
-        const double soon = QuantiserOfNews(change.changed, m_target.bitrate, kSoonSeconds);
-        quantiser = std::max(get_affordable(change.changed), std::min(soon, kReadable));
+        const double soon = QuantiserOfNews(change.touched, m_target.bitrate, kSoonSeconds);
+        quantiser = std::max(get_affordable(change.touched), std::min(soon, kReadable));
     } else {
         quantiser = QuantiserOfMovement();
-        // What a cursor leaves would make the whole page sharp in one picture, which holds up the next ones.
-        if (m_target.screen)
-            quantiser = std::max(quantiser, QuantiserOfNews(0, m_target.bitrate, kSoonSeconds));
-        if (change.novelty > 0) quantiser = std::max(quantiser, get_affordable(change.novelty));
+        if (m_target.screen) {
+            // A cursor's trace would make the whole page sharp in one picture, which holds up the next ones.
+            double finest = QuantiserOfNews(0, m_target.bitrate, kSoonSeconds);
+            // Quantisers are whole numbers: by smaller steps a large page would stay blurred.
+            if (m_ahead < 0) finest = std::min(finest, m_lastBase - 1);
+            quantiser = std::max(quantiser, finest);
+        }
+        if (change.novelty > 0) {
+            // Half of what changes twice in a row counts as usual, but on a page that fades all is new again.
+            const double fresh =
+                m_target.screen ? std::min(2 * change.novelty, change.changed) : change.novelty;
+            quantiser = std::max(quantiser, get_affordable(fresh));
+        }
     }
     quantiser += kLayerOffset[temporal_id];
     return static_cast<int32_t>(std::lround(std::clamp<double>(quantiser, m_target.min_qp, m_target.max_qp)));
@@ -107,7 +116,7 @@ void CRateControl::OnCoded(int32_t temporal_id, const PictureChange& change, int
     m_ahead += static_cast<double>(bits);
     const double new_share = m_rested ? change.changed : change.novelty;
     const double complexity = static_cast<double>(bits) / Shrink(quantiser);
-    if (change.still) {
+    if (change.IsStill()) {
         // It tells nothing of the next movement.
     } else if (new_share > kMostlyNew) {
         // A scrolled page takes next to nothing. The next one may be another.
@@ -123,7 +132,7 @@ void CRateControl::OnCoded(int32_t temporal_id, const PictureChange& change, int
     if (temporal_id == 0) {
         // What rests on a page stays as fine as it was.
         const bool coarser = m_target.screen && quantiser > m_lastBase;
-        m_lastBase += (quantiser - m_lastBase) * (coarser ? change.changed : 1);
+        m_lastBase += (quantiser - m_lastBase) * (coarser ? change.touched : 1);
     }
-    m_rested = change.still;
+    m_rested = change.IsStill();
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr PictureChange kAllNew = {1, 1, false, true};
+constexpr PictureChange kAllNew = {1, 1, 1, true};
 constexpr int32_t kRegionOffset = -4;
 constexpr int64_t kLongestPause = 10000;  // milliseconds that rate control hears of
 // What packers and receivers can tell a unit's importance by.
@@ -254,9 +254,9 @@ CStreamCoder::Result CStreamCoder::Encode(const PictureView& picture, const Sour
     const int64_t pause = m_next == 0 ? 0 : source.time_stamp - m_lastTimeStamp;
     m_lastTimeStamp = source.time_stamp;
     m_rateControl.Advance(std::clamp<int64_t>(pause, 0, kLongestPause));
+    m_change.touched = std::max(m_change.touched, source.change.touched);
     m_change.changed = std::max(m_change.changed, source.change.changed);
     m_change.novelty = std::max(m_change.novelty, source.change.novelty);
-    m_change.still &= source.change.still;
     if (m_settings.key_interval && m_next - m_lastKey >= m_settings.key_interval) {
         RequestKeyPicture(KeyReason::Periodic);
     }
