@@ -134,7 +134,8 @@ void CKivMultiEncoder::SplitMultiEncodeParam(const KivEncodeParam& record) {
     for (int32_t s = 0; s < record.mode_num; ++s) {
         const bool top = s == record.mode_num - 1;
         if (av1[s]) continue;
-        if (top && m_bHardWareAccelerator && !m_bHardWareEncoderFailed) {
+        // The hardware encoder gets no pictures beside AV1.
+        if (top && av1.none() && m_bHardWareAccelerator && !m_bHardWareEncoderFailed) {
             m_HardWare.param = TakeStream(record, s);
         } else {
             GiveToH264(record, s, top);

@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "CKivEncodeControllerSimul.h"
 #include "EncodeControlTrace.h"
+#include "EncodeLimits.h"
 
 namespace torva {
 
@@ -22,9 +24,15 @@ KivResult CKivEncodeControllerSimul::SetSourceInfo(const KivSourceInfo* info) {
     if (!valid) return ZEL_S_OK;  // callers don't expect a refusal here
     CKoMutexGuardT guard(m_lock);
     m_inputs.m_eSourceType = info->nType;
-    m_inputs.m_nSourceOriginWidth = static_cast<uint32_t>(info->nWidth);
-    m_inputs.m_nSourceOriginHeight = static_cast<uint32_t>(info->nHeight);
+    // Pictures lose an odd last column and row before they are coded.
+    m_inputs.m_nSourceOriginWidth = EvenSide(static_cast<uint32_t>(info->nWidth));
+    m_inputs.m_nSourceOriginHeight = EvenSide(static_cast<uint32_t>(info->nHeight));
     m_inputs.m_fFrameRateMax = std::min(info->nFrameRate, 30.f);
+    // What was told of the last surface's pictures would squeeze those of one in another shape.
+    ShareSettings& share = m_inputs.share;
+    const int64_t height = int64_t{share.m_nCaptureSourceWidth} * info->nHeight / info->nWidth;
+    if (std::abs(height - share.m_nCaptureSourceHeight) > 2)
+        share.m_nCaptureSourceWidth = share.m_nCaptureSourceHeight = 0;
     m_decision.share.m_nSourceWidth = m_inputs.m_nSourceOriginWidth;
     m_decision.share.m_nSourceHeight = m_inputs.m_nSourceOriginHeight;
     KivLog(2, "[CheckPoint]", KivSourceTag(info->nType), kLogHead, "ENCODECONTROL_SOURCE_INFO ",

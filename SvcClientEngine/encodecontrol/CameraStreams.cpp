@@ -1,7 +1,6 @@
 #include "CameraStreams.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "BitrateAllocation.h"
 #include "ControlInputs.h"
@@ -89,16 +88,17 @@ void FinishCameraStreams(int32_t count, uint32_t total_bitrate, const ControlInp
 
 void xFitToSourceAspect(int32_t first, int32_t last, const ControlInputs& inputs, EncodeDecision& decision) {
     const KivEncodeParam& param = decision.m_CKivEncodeParam;
-    const auto [shorter, longer] = std::minmax(inputs.m_nSourceOriginWidth, inputs.m_nSourceOriginHeight);
-    const float ratio = static_cast<float>(longer) / static_cast<float>(shorter);
-    const bool height_yields = std::trunc(param.encode_height[last] * ratio) > param.encode_width[last];
+    // In whole numbers, so that a stream as wide as the source is as high, too.
+    const auto [shorter, longer] =
+        std::minmax({uint64_t{inputs.m_nSourceOriginWidth}, uint64_t{inputs.m_nSourceOriginHeight}});
+    const bool height_yields = param.encode_height[last] * longer / shorter > param.encode_width[last];
     for (int32_t i = first; i <= last; ++i) {
         const uint32_t width = param.encode_width[i];
         const uint32_t height = param.encode_height[i];
         if (height_yields) {
-            decision.SetSize(i, width, EvenSide(static_cast<uint32_t>(width / ratio)));
+            decision.SetSize(i, width, EvenSide(static_cast<uint32_t>(width * shorter / longer)));
         } else {
-            decision.SetSize(i, EvenSide(static_cast<uint32_t>(height * ratio)), height);
+            decision.SetSize(i, EvenSide(static_cast<uint32_t>(height * longer / shorter)), height);
         }
     }
 }

@@ -25,8 +25,8 @@ struct ShareSettings {
     uint32_t m_nSourceDownSampleMinHeight = 360;
     uint32_t m_nSourceDownSampleMaxHeight = 0;  // 0 sets no limit, here and below
     uint32_t m_nSourceDownSampleMaxFS = 0;
-    uint32_t m_nCaptureSourceWidth = 1920;
-    uint32_t m_nCaptureSourceHeight = 1080;
+    uint32_t m_nCaptureSourceWidth = 0;  // 0: pictures come in the surface's size
+    uint32_t m_nCaptureSourceHeight = 0;
     uint32_t m_nConfigWidth = 0;
     uint32_t m_nConfigHeight = 0;
     uint32_t m_nModelRefBitrate = 2097152;  // what 1920 x 1080 at 6 frames per second takes

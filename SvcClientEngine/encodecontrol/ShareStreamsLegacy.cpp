@@ -122,7 +122,8 @@ void CapForAV1(const ControlInputs& inputs, ShareDecision& share) {
 std::pair<uint32_t, uint32_t> SizeToEncode(const ControlInputs& inputs, const ShareDecision& share) {
     const uint32_t width = inputs.share.m_nCaptureSourceWidth;
     const uint32_t height = inputs.share.m_nCaptureSourceHeight;
-    if (inputs.share.m_bLegacyLandscape || width > share.m_nSourceWidth || height > share.m_nSourceHeight) {
+    if (inputs.share.m_bLegacyLandscape || width == 0 || width > share.m_nSourceWidth ||
+        height > share.m_nSourceHeight) {
         return {share.m_nSourceWidth, share.m_nSourceHeight};
     }
     return {EvenSide(width), EvenSide(height)};

@@ -51,9 +51,11 @@ enum KivChannelParam : uint32_t {
     KIV_ENABLE_LANCZOS_TUNE = 71,           // flag: scale down by the Lanczos filter
     KIV_CONTENT_ROI_DETECT_BY_AI = 73,      // flag
     KIV_ENABLE_ENCODE_BUFFER = 80,          // flag: up to five pictures wait for the encoder, not just one
-    KIV_SOURCE_DOWN_SAMPLE_MIN_HEIGHT = 0x10001,         // record: uint32_t
-    KIV_SOURCE_DOWN_SAMPLE_MAX_HEIGHT = 0x10002,         // record: uint32_t
-    KIV_SOURCE_CAPTURER_SOURCE_INFO = 0x10003,           // record: uint32_t width << 16 | height
+    KIV_SOURCE_DOWN_SAMPLE_MIN_HEIGHT = 0x10001,  // record: uint32_t
+    KIV_SOURCE_DOWN_SAMPLE_MAX_HEIGHT = 0x10002,  // record: uint32_t
+    // Record: uint32_t width << 16 | height of the delivered pictures, if the capturer makes them smaller than
+    // the surface that KIV_SOURCE_INFO tells.
+    KIV_SOURCE_CAPTURER_SOURCE_INFO = 0x10003,
     KIV_SCREEN_SET_SOURCE_TYPE = 0x10005,                // record: KivVideoSourceType
     KIV_SOURCE_DOWN_SAMPLE_MAX_FS = 0x10007,             // record: uint32_t macroblocks
     KIV_CHANGE_SHARING_RESOLUTION_FOR_UPLINK = 0x10008,  // flag

@@ -31,7 +31,7 @@ enum KivEncoderOption : uint32_t {
     ENCODER_CONFIG_ENABLE_ACCLERATOR = 27,               // uint8_t
     ENCODER_CONFIG_DOWNSAMPLING = 28,                    // uint8_t
     ENCODER_CONFIG_DISABLE_QSTAR = 29,                   // uint8_t
-    ENCODER_CONFIG_VIDEO_SIMULCAST_AV1 = 30,             // uint8_t; AV1 codes camera video in several sizes
+    ENCODER_CONFIG_VIDEO_SIMULCAST_AV1 = 30,             // uint8_t; AV1 scales pictures that are too large
 };
 
 // 7 has no effect.

@@ -97,7 +97,8 @@ void CKivVideoSourceChannel::UpdateSendAV1() {
 
 KivResult CKivVideoSourceChannel::CreateEncoder() {
     UpdateSendAV1();
-    return m_encoder.CreateEncoder(m_controller && m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul));
+    // Encode control asks for AV1 in several sizes only where the host allows it, which may change meanwhile.
+    return m_encoder.CreateEncoder(static_cast<bool>(m_controller));
 }
 
 // One encoder serves all codecs, so that a change of the codec doesn't replace it.

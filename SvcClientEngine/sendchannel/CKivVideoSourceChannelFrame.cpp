@@ -179,12 +179,10 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
         m_notifier.Tell(CHostNotifier::kAV1RGBEncoding,
                         [=](IKivVideoSourceChannelNotifySink& sink) { sink.OnAV1RGBEncoding(rgb); });
     }
-    if (m_source.IsCamera()) {
-        uint8_t& simulcast = m_encoder.Kept().simulcast_av1;
-        simulcast = m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo) &&
-                    m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul);
-        m_encoder.SetOption(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, &simulcast);
-    }
+    uint8_t& scales = m_encoder.Kept().simulcast_av1;
+    scales = m_source.IsSharing() || (m_store.GetFeatureToggle(zelStore::EnableAV1MainVideo) &&
+                                      m_store.GetFeatureToggle(zelStore::EnableAV1VideoSimul));
+    m_encoder.SetOption(ENCODER_CONFIG_VIDEO_SIMULCAST_AV1, &scales);
     TellEncodeStreams(param);
 
     // Streams run in step, so a receiver who comes from another one would take the next picture for intact.

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <span>
 #include <string>
 
 #include "CKivVideoSourceChannel.h"
@@ -150,10 +149,6 @@ KivResult CKivVideoSourceChannel::OnEncodeParamModified() {
     m_new_param = m_new_param_to_tell = true;
     KivEncodeParam param{};
     m_controller->GetEncodeConfiguration(&param);
-    if (param.mode_num > 0) {
-        const std::span codecs(param.codec_array, param.mode_num);
-        m_source.av1_in_record = std::ranges::find(codecs, KIV_CODEC_AV1) != codecs.end();
-    }
     m_statistics.OnStreamsChanged(m_encoder.Param().Get(), param);
     // With AV1 it is the channel's own record that hosts ask for, and they don't wait for a picture.
     if (m_source.IsAV1Subscribed() && MayChangeCodec()) m_encoder.Param().Set(param);

@@ -7,11 +7,19 @@
 #include "KivSourceTag.h"
 
 namespace torva {
+namespace {
+
+bool HasAV1(const KivEncodeParam& param) {
+    const uint32_t* const end = param.codec_array + std::clamp(param.mode_num, 0, kMaxEncodeStreams);
+    return std::find(param.codec_array, end, KIV_CODEC_AV1) != end;
+}
+
+}  // namespace
 
 KivCodecChoice CSendEncoder::DecideCodecXWareType(bool log) const {
-    // The controller may stay with H.264 for receivers who all take AV1, as for several sizes.
-    const bool can_use_av1 =
-        m_source.enable_av1 && m_source.will_send_av1 && m_source.IsAV1Subscribed() && m_source.av1_in_record;
+    // Not by IsAV1Subscribed: encode control may stay with H.264 for receivers who all take AV1, as for several
+    // sizes, and give AV1 to a thumbnail's viewer, who isn't counted there.
+    const bool can_use_av1 = m_source.enable_av1 && m_source.will_send_av1 && m_av1_in_record;
     const bool hardware = m_source.hardware;
     const uint32_t content = m_source.content_type;
     if (log) {
@@ -58,11 +66,12 @@ void CSendEncoder::BuildDataFlow() {
 }
 
 KivResult CSendEncoder::CreateEncoder(bool av1_simulcast) {
+    m_given = m_param.Get();
+    m_av1_in_record = HasAV1(m_given);
     const KivCodecChoice choice = DecideCodecXWareType(true);
     const CKivEncoderCreateParam create{choice.codecType == KIV_CODEC_AV1, m_source.hardware, av1_simulcast};
     uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
     ReleaseEncoder();
-    m_given = m_param.Get();
     m_encoder = KivAdopt(
         KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(&m_given, &ware_type, &m_sink, &create));
     m_made = m_encoder;
@@ -106,6 +115,7 @@ void CSendEncoder::ReapplyEncoderParams() {
 CEncoderRequests::Streams CSendEncoder::GiveParam(const KivEncodeParam& param) {
     CEncoderRequests::Streams new_receivers;
     if (!m_encoder) return new_receivers;
+    if (param.mode_num > 0) m_av1_in_record = HasAV1(param);
     const KivCodecChoice choice = DecideCodecXWareType();
     const uint8_t av1 = choice.codecType == KIV_CODEC_AV1;
     const uint8_t hardware = choice.bHW;
@@ -127,10 +137,9 @@ CEncoderRequests::Streams CSendEncoder::GiveParam(const KivEncodeParam& param) {
 }
 
 bool CSendEncoder::LacksAV1() const {
-    const uint32_t* const end = m_given.codec_array + std::clamp(m_given.mode_num, 0, kMaxEncodeStreams);
     uint32_t codec_type = KIV_CODEC_AV1;
-    return m_encoder && std::find(m_given.codec_array, end, KIV_CODEC_AV1) != end &&
-           m_encoder->GetCodecType(&codec_type) == ZEL_S_OK && codec_type != KIV_CODEC_AV1;
+    return m_encoder && HasAV1(m_given) && m_encoder->GetCodecType(&codec_type) == ZEL_S_OK &&
+           codec_type != KIV_CODEC_AV1;
 }
 
 bool CSendEncoder::SetAV1RGB(bool on) {

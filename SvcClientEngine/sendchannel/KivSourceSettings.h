@@ -41,7 +41,6 @@ struct KivSourceSettings {
     std::atomic<bool> some_take_av1{false};
     std::atomic<bool> av1_missing{false};    // no encoder could be made since sending began
     std::atomic<bool> will_send_av1{false};  // the decision, but for the subscription
-    std::atomic<bool> av1_in_record{true};   // the controller made AV1 streams when it last made any
     std::atomic<bool> av1_rgb_wanted{false};
     std::atomic<bool> hardware{false};
     std::atomic<bool> hardware_failed{false};  // for good

@@ -124,12 +124,9 @@ aom_image_t CAV1Coder::Wrap(const AV1Picture& picture) const {
     if (!aom_img_wrap(&image, format, m_format.width, m_format.height, 1, picture.planes[0])) {
         throw std::runtime_error("no such picture");
     }
-    const int first = m_format.rgb ? 1 : 0;  // green, blue, red, as the identity matrix means them
-    for (int plane = 0; plane < 3; ++plane) image.planes[plane] = picture.planes[(plane + first) % 3];
-    const auto chroma_stride = static_cast<int>(picture.chroma_stride);
-    image.stride[0] = m_format.rgb ? chroma_stride : static_cast<int>(picture.luma_stride);
-    image.stride[1] = chroma_stride;
-    image.stride[2] = m_format.rgb ? static_cast<int>(picture.luma_stride) : chroma_stride;
+    std::copy_n(picture.planes, 3, image.planes);
+    image.stride[0] = static_cast<int>(picture.luma_stride);
+    image.stride[1] = image.stride[2] = static_cast<int>(picture.chroma_stride);
     return image;
 }
 

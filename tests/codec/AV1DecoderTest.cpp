@@ -99,7 +99,7 @@ Bytes Expect(DecodedPlanes picture, AomLayout layout, uint32_t video_type) {
     if (layout == AomLayout::kRgb && video_type == zel::ZelRGB24) {
         Bytes pixels(first.size() * 3);
         for (size_t i = 0; i < first.size(); ++i) {
-            pixels[i * 3] = third[i], pixels[i * 3 + 1] = first[i], pixels[i * 3 + 2] = second[i];
+            pixels[i * 3] = first[i], pixels[i * 3 + 1] = second[i], pixels[i * 3 + 2] = third[i];
         }
         return pixels;
     }
@@ -110,10 +110,7 @@ Bytes Expect(DecodedPlanes picture, AomLayout layout, uint32_t video_type) {
                           height,
                           {planes[0].data(), planes[1].data(), planes[2].data()},
                           {width, stride, stride}};
-    if (layout == AomLayout::kRgb) {
-        source.video_type = zel::ZelRGBPlanar;
-        std::rotate(source.planes, source.planes + 2, source.planes + 3);  // to red, green, blue
-    }
+    if (layout == AomLayout::kRgb) source.video_type = zel::ZelRGBPlanar;
     const auto pool = MakeAllocator();
     const KivVideoFormat format{video_type, width, height, 0, 0, 0, 0};
     KivPtr<IKivVideoSample> sample;
@@ -172,7 +169,7 @@ TEST_F(AV1Decoder, GivesThePicturesOfTheStream) {
 
 TEST_F(AV1Decoder, ShowsRedAsRed) {
     AomEncoder encoder({.layout = AomLayout::kRgb, .width = 64, .height = 64, .full_range = true});
-    const AomUnits units = encoder.Encode([](int plane, int, int) { return plane == 2 ? 250 : 10; });
+    const AomUnits units = encoder.Encode([](int plane, int, int) { return plane == 0 ? 250 : 10; });
     const struct {
         uint32_t type;
         size_t point;
@@ -447,6 +444,7 @@ TEST_F(AV1Decoder, LoadsItsLibraryOnceForAll) {
         fail(std::string("GetProcAddress dav1d_") + name, zel::ZelI420, ZEL_E_FAIL);
     }
     fail("libdav1d.dll", zel::ZelI420, ZEL_E_FAIL);
+    fail("dav1d_version_api", zel::ZelI420, ZEL_E_FAIL);  // its records are others
     for (const uint32_t type : {0u, 4u, 19u, 21u, kKivParseOnly}) fail("", type, ZEL_E_NOTIMPL);
     EXPECT_FALSE(IsLibraryLoaded("libdav1d.dll"));
 }

@@ -167,6 +167,7 @@ TEST(AV1Params, FollowSourceRecordAndOptions) {
         CKivAV1ParamTranslator translator;
         translator.SetRecord(record);
         AV1ParamBlock params{};
+        params.target_bitrate[2] = 7;  // the library's own
         for (int i = 0; i < 2; ++i) {  // the same again, also of a square picture
             translator.Translate({c.arrives[0], c.arrives[1], 30}, options, strategies, params);
         }
@@ -177,6 +178,7 @@ TEST(AV1Params, FollowSourceRecordAndOptions) {
         EXPECT_EQ(fitted.vids[0].nNumVids, kMaxStreamVids);
         EXPECT_EQ(params.target_bitrate[0], c.base);
         EXPECT_EQ(params.target_bitrate[1], c.upper);
+        EXPECT_EQ(params.target_bitrate[2], 7u);
         EXPECT_EQ(params.num_tl, c.source == kShare ? 1u : 2u);
         EXPECT_EQ(params.num_sl, 1u);
         EXPECT_EQ(params.speed_setting, c.speed);

@@ -136,6 +136,7 @@ TEST_F(MultiEncoder, GivesEachStreamToOneEncoder) {
           {"hh", "h0/2! h1/2! "},
           {"aaaaaa", "a0/1 a1/1 a2/1 a3/1 a4/1 a5/1 "}}},
         {{1, 1, 0}, {{"hh", "w1/2 h0/2 "}, {"ha", "a1/1 h0/2 "}, {"hh", "w1/2! h0/2 "}}},
+        {{1, 1, 1}, {{"hh", "w1/2 h0/2 "}, {"ah", "a0/1 h1/2! "}}},  // hardware only without AV1
         // AV1 is tried again with every record.
         {{1, 0, 0},
          {{"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "h0/3 h1/3 h2/3 ", "a"}, {"hha", "a2/1 h0/3 h1/3 "}}},

@@ -40,6 +40,9 @@ protected:
 
 TEST_F(ShareStreamsTest, SurfacesShrinkInTheirShape) {
     UseNewControl();
+    SubscribeTo(0, 1000, 640);
+    SetSource(KIV_SOURCE_SHARE, 1001, 500);  // goes out without its last column
+    ExpectSize(1000, 500);
     SubscribeTo(8160, 0, 1080);
     SetSource(KIV_SOURCE_SHARE, 2560, 1600);
     ExpectSize(1728, 1080);
@@ -192,8 +195,12 @@ TEST_F(ShareStreamsTest, AV1KeepsTheSizeOfAScreenThatFits) {
 
 TEST_F(ShareStreamsTest, TheOlderControlKnowsTheCapturer) {
     SubscribeTo(0);
-    SetSource(KIV_SOURCE_SHARE, 2560, 1600);
-    ExpectSize(1920, 1080);  // what the capturer delivers
+    SetSource(KIV_SOURCE_SHARE, 2560, 1440);
+    ExpectSize(2560, 1440);
+    controller->SetCaptureSourceResolution(1280 << 16 | 720);  // what it delivers
+    ExpectSize(1280, 720);
+    SetSource(KIV_SOURCE_SHARE, 2560, 1600);  // another surface, of which it says nothing
+    ExpectSize(2560, 1600);
     controller->SetCaptureSourceResolution(2560 << 16 | 1600);
     ExpectSize(2560, 1600);
     SubscribeTo(3600);
@@ -289,8 +296,8 @@ TEST_F(ShareStreamsTest, EverySurfaceGivesAPictureWithinTheLimits) {
                     ASSERT_TRUE(generator == 2 || (w <= 4096 && h <= 2304)) << where();
                     ASSERT_TRUE(generator != 1 || (w + 15) / 16 * ((h + 15) / 16) <= max_frame_size) << where();
                     ASSERT_TRUE(generator != 2 || w * h <= max_frame_size * 256) << where();
-                    ASSERT_TRUE(w <= 320 || h <= 180 || std::abs(1.0 * w * height / width - h) <= 16)
-                        << where();
+                    const double shape = double(height & ~1u) / (width & ~1u);  // of what is encoded
+                    ASSERT_TRUE(w <= 320 || h <= 180 || std::abs(w * shape - h) <= 16) << where();
                 }
             }
         }

@@ -194,6 +194,9 @@ TEST(RoiPayload, GroupAndFaces) {
         "06 02 0008 00000000 80 00 0000";
     PackRoiMetadataPayload({0, nullptr, 0, 0, 0, 1}, sequence, payload);
     EXPECT_EQ(payload, UserData(SEI_META_INFO, Hex(kCleared)));
+    sequence = 0;
+    PackRoiMetadataPayload({2, nullptr, 0, 0, 0, 1}, sequence, payload);  // hosts count what they don't give
+    EXPECT_EQ(payload, UserData(SEI_META_INFO, Hex(kCleared)));
     PackRoiMetadataPayload({1, rects, 0, 0, 720, 1}, sequence, payload);
     EXPECT_TRUE(payload.empty());
     EXPECT_EQ(sequence, 2u);

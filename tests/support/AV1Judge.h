@@ -15,7 +15,7 @@ namespace kivtest {
 struct DecodedPlanes {
     int width = 0;
     int height = 0;
-    std::array<Bytes, 3> planes;  // of RGB: green, blue, red
+    std::array<Bytes, 3> planes;
 };
 
 struct RgbPicture {
@@ -94,7 +94,7 @@ public:
             return {};
         }
         auto [width, height, planes] = Copy(m_last);
-        return RgbPicture{width, height, {std::move(planes[2]), std::move(planes[0]), std::move(planes[1])}};
+        return RgbPicture{width, height, std::move(planes)};
     }
 
     // Of the picture that one of the last two gave.

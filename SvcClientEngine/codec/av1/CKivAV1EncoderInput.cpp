@@ -108,6 +108,9 @@ void CKivAV1Encoder::FillPictureParams(AV1Picture* picture, uint32_t time_stamp,
     m_Param.profile = rgb ? 1 : record.uProfile[0];
     m_Param.rgb_input = rgb;
     m_Param.time_stamp = uint64_t{time_stamp} * kTicksPerMs;
+    // These don't stay as the library presets them.
+    m_Param.reserved32[0] = m_Param.reserved48 = m_Param.reserved60[0] = m_Param.reserved60[1] = 0;
+    m_Param.reserved176[0] = m_Param.reserved256[0] = 0;
     m_Param.tile_rows = 1;
     m_Param.tile_cols = std::min((m_Source.width + kAV1BlockWidth - 1) / kAV1BlockWidth, CKivAV1Jobs::kThreads);
     m_Param.preset68 = 1;
@@ -156,14 +159,14 @@ bool CKivAV1Encoder::Code(AV1Picture* picture, uint32_t time_stamp, bool key_fra
     m_Output.Clear();
     m_Jobs.Prepare();
     const int32_t refused = m_Library.Encode(m_Param);
-    m_Param.picture = nullptr;
     if (refused != 0) {
         KivLogEvery(30, 0, "CKivAV1Encoder::EncodeFrame av1_encoder_encode failed, iret=", refused,
                     KivThis{this});
-        KivFreeAV1Picture(picture);
+        KivFreeAV1Picture(std::exchange(m_Param.picture, nullptr));
         return false;
     }
     const int32_t failure = m_Jobs.Run();
+    m_Param.picture = nullptr;  // jobs may still read the record
     if (failure != 0) {
         KivLogEvery(30, 0, "CKivAV1Encoder::EncodeFrame av1_encoder_run failed, m_EncStatus=", failure,
                     KivThis{this});

@@ -56,11 +56,11 @@ void CKivAV1ParamTranslator::Translate(const KivAV1Source& source, const KivAV1O
     }
     SetSourceValues(source_type, sharing_strategy, params);
 
-    std::ranges::fill(params.target_bitrate, 0);
+    params.target_bitrate[0] = Bitrate();
     if (params.num_tl == 2) {
         params.target_bitrate[1] = static_cast<uint32_t>(int64_t{10 - base_share} * m_bitrate / 10);
+        params.target_bitrate[0] -= params.target_bitrate[1];
     }
-    params.target_bitrate[0] = Bitrate() - params.target_bitrate[1];
 }
 
 uint32_t CKivAV1ParamTranslator::GetSpeedSetting(const KivAV1Options& options) const {

@@ -92,17 +92,12 @@ KivPictureView CKivAV1Pictures::View(const Dav1dPicture& picture) {
     const auto plane = [&](int i) { return static_cast<uint8_t*>(picture.data[i]); };
     const auto first = static_cast<uint32_t>(picture.stride[0]);
     const auto second = static_cast<uint32_t>(picture.stride[1]);
-    KivPictureView view{GetVideoTypeOf(picture),
-                        static_cast<uint32_t>(picture.p.w),
-                        static_cast<uint32_t>(picture.p.h),
-                        {plane(0), plane(1), plane(2)},
-                        {first, second, second}};
-    // Streams carry green, blue and red in this order.
-    if (view.video_type == zel::ZelRGBPlanar) {
-        view = {
-            view.video_type, view.width, view.height, {plane(2), plane(0), plane(1)}, {second, first, second}};
-    }
-    return view;
+    // RGB streams carry red, green and blue in this order, as the encoder's library gets them.
+    return {GetVideoTypeOf(picture),
+            static_cast<uint32_t>(picture.p.w),
+            static_cast<uint32_t>(picture.p.h),
+            {plane(0), plane(1), plane(2)},
+            {first, second, second}};
 }
 
 }  // namespace torva

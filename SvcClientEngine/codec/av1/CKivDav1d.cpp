@@ -10,7 +10,7 @@ CKivDav1d::~CKivDav1d() {
 
 KivResult CKivDav1d::Open() {
     if (m_library.Acquire() != 0) return ZEL_E_OUTOFMEMORY;
-    if (!FindFunctions()) return ZEL_E_FAIL;
+    if (!FindFunctions() || !HasOurRecords()) return ZEL_E_FAIL;
     Dav1dSettings settings;
     m_default_settings(&settings);
     settings.n_threads = 1;
@@ -30,6 +30,13 @@ bool CKivDav1d::FindFunctions() {
            m_library.Find(data_create, "dav1d_data_create") && m_library.Find(data_unref, "dav1d_data_unref") &&
            m_library.Find(picture_unref, "dav1d_picture_unref") &&
            m_library.Find(parse_sequence_header, "dav1d_parse_sequence_header");
+}
+
+// They are laid out in another way since version 7, the first that can be asked.
+bool CKivDav1d::HasOurRecords() const {
+    unsigned (*get_version)() = nullptr;
+    const unsigned version = m_library.Find(get_version, "dav1d_version_api") ? get_version() >> 16 : 6;
+    return version == DAV1D_API_VERSION_MAJOR;
 }
 
 // After a loss every unit brings lines, up to the next key frame.

@@ -18,7 +18,8 @@ public:
     CKivDav1d& operator=(const CKivDav1d&) = delete;
     ~CKivDav1d();
 
-    // ZEL_E_OUTOFMEMORY: the library was not even tried; ZEL_E_FAIL: it lacks a function; else dav1d's own code
+    // ZEL_E_OUTOFMEMORY: the library was not even tried; ZEL_E_FAIL: it lacks a function or has other records;
+    // else dav1d's own code
     KivResult Open();
 
     void BeginPicture() { m_pictures.BeginPicture(); }
@@ -34,6 +35,7 @@ public:
 
 private:
     bool FindFunctions();
+    bool HasOurRecords() const;
     static void Trace(void* cookie, const char* format, va_list arguments);
 
     CKivModuleUse m_library{KivAV1DecodeModule()};

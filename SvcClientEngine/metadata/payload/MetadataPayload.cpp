@@ -42,8 +42,9 @@ void PackRoiMetadataPayload(const CodecROIRecord& regions, uint32_t& sequence, s
     payload.clear();
     const uint32_t number = sequence;
     sequence = (sequence + 1) % 0xFFFFFFFF;
+    const uint32_t count = regions.rects ? regions.count : 0;
     const bool has_size = regions.width > 0 && regions.height > 0;
-    if (!has_size && regions.count > 0) return;
+    if (!has_size && count > 0) return;
     const float width = static_cast<float>(regions.width);
     const float height = static_cast<float>(regions.height);
 
@@ -51,10 +52,10 @@ void PackRoiMetadataPayload(const CodecROIRecord& regions, uint32_t& sequence, s
     list.sequence = number;
     list.flag_b = true;
     list.count = 1;
-    list.entries[0].b = regions.count >= 2 ? 8 : 1;
+    list.entries[0].b = count >= 2 ? 8 : 1;
     list.entries[0].place.width = 2.0f;
     list.entries[0].place.height = has_size ? 2.0f * height / width : 0.0f;
-    if (regions.count > 0 && regions.rects[0].width > 0 && regions.rects[0].height > 0) {
+    if (count > 0 && regions.rects[0].width > 0 && regions.rects[0].height > 0) {
         list.count = 2;
         list.entries[1].b = 2;
         list.entries[1].c = 1;
@@ -64,7 +65,7 @@ void PackRoiMetadataPayload(const CodecROIRecord& regions, uint32_t& sequence, s
     TrackedRegions tracked;
     tracked.sequence = number;
     tracked.refresh = true;
-    if (regions.count > 1) tracked.count = std::min(regions.count - 1, TrackedRegions::kMaxEntries);
+    if (count > 1) tracked.count = std::min(count - 1, TrackedRegions::kMaxEntries);
     for (uint32_t i = 0; i < tracked.count; ++i) {
         tracked.entries[i].flag_e = true;
         tracked.entries[i].index = static_cast<uint8_t>(i + 1);

@@ -136,6 +136,24 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
     }
 }
 
+// He gets a larger picture where there is none for thumbnails, and so AV1.
+TEST_F(CodecChange, AThumbnailsViewerIsToldWhatLeaves) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    m_height = 360;
+    SendCall call;
+    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
+    Set(call, KIV_DISABLE_90P, 1);
+    KivSubscribedStreams viewers =
+        Subscribe({{1, 640, 360, 4'000'000, 30, true}, {2, 160, 90, 400'000, 30, true}});
+    viewers.stStream[1].maxPicSize = viewers.stStream[0].maxPicSize;
+    viewers.stStream[1].MaxDecodeRate = viewers.stStream[0].MaxDecodeRate;
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1VideoSimul, true);  // hosts may learn it late
+    ASSERT_EQ(call.channel->SetParams(KIV_SUBSCRIBE_MULTI_STREAM, nullptr, &viewers, sizeof(viewers)),
+              ZEL_S_OK);
+    EXPECT_EQ(See(call), "a360 a180 ");
+}
+
 // Also when the codecs were changed under the streams.
 TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
