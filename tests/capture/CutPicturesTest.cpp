@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <set>
 
+#include "JpegPicture.h"
 #include "MediaFoundationHost.h"
 
 namespace kivtest {
@@ -59,6 +61,52 @@ TEST(CutPicturesTest, ShowNobodyElse) {
                 }
             }
         }
+    }
+}
+
+// The upper left corner of a JPEG, without its colours.
+std::vector<uint8_t> GetLuma(const std::vector<uint8_t>& jpeg, uint32_t jpeg_width, uint32_t width,
+                             uint32_t height) {
+    const std::vector<uint8_t> pixels = DecodeJpeg(jpeg);
+    std::vector<uint8_t> luma;
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) luma.push_back(pixels[(y * jpeg_width + x) * 3]);
+    return luma;
+}
+
+// Each JPEG tells its own size. What it has beyond the camera's format isn't shown.
+TEST(CutPicturesTest, JpegsMayBeSmallerOrLargerThanTheCameraTells) {
+    constexpr struct { uint32_t width, height; } kSizes[] = {{64, 46}, {63, 47}, {16, 16}, {80, 64}};
+    std::vector<std::vector<uint8_t>> jpegs, expected;
+    for (const auto& [width, height] : kSizes) {
+        jpegs.push_back(MakeJpeg(width, height, {2, 2}));
+        expected.push_back(GetLuma(jpegs.back(), width, std::min(width, kWidth), std::min(height, kHeight)));
+    }
+    for (const Framework& framework : {kDirectShow, kMediaFoundation}) {
+        SCOPED_TRACE(framework.started);
+        const MediaFoundationScope scope;
+        KivTesting::SetTime(1'000'000'000);
+        KivTesting::SetCameras(
+            {{.formats = {{.subtype = Letters("MJPG"), .width = kWidth, .height = kHeight}},
+              .paint = [&](const KivTesting::CameraPicture& picture, std::span<uint8_t> room) {
+                  std::ranges::copy(jpegs[picture.index % jpegs.size()], room.begin());
+              }}});
+        const KivVideoFormat wanted{.width = kWidth, .height = kHeight, .frame_rate = 30};
+        const Engine engine = MakeEngine(framework, ListCameras(framework).at(0), &wanted);
+        const KivPtr<Consumer> consumer(new Consumer);
+        engine->AppendVideoDeliverer(consumer.Get());
+        engine->Start(false);
+        KivTesting::AdvanceTime(500'000);
+        engine->Stop();
+        std::set<size_t> shown;
+        for (const PlainPicture& picture : consumer->Take()) {
+            const auto luma = std::span(picture.bytes).first(picture.format.width * picture.format.height);
+            const auto found =
+                std::ranges::find_if(expected, [&](const auto& one) { return std::ranges::equal(one, luma); });
+            ASSERT_NE(found, expected.end()) << picture.format.width << "x" << picture.format.height;
+            shown.insert(found - expected.begin());
+        }
+        EXPECT_EQ(shown.size(), std::size(kSizes));
     }
 }
 

@@ -59,5 +59,39 @@ TEST(MFPicturesTest, ReachConsumersAsTheyWere) {
     }
 }
 
+// Four bytes a pixel: blue, green, red and another one.
+TEST(MFPicturesTest, KeepTheirColoursAndStandUpright) {
+    constexpr int32_t kSide = 32;
+    const struct {
+        const GUID& subtype;
+        int32_t height;  // negative: the last row comes first
+        uint32_t type;
+    } cases[] = {{MFVideoFormat_RGB32, kSide, zel::ZelBGRA32},
+                 {MFVideoFormat_RGB32, -kSide, zel::ZelBGRA32Flip},
+                 {MFVideoFormat_ARGB32, -kSide, zel::ZelBGRA32Flip}};
+    for (const auto& one : cases) {
+        const MediaFoundationScope scope;
+        KivTesting::SetTime(1'000'000'000);
+        KivTesting::SetCameras(
+            {{.formats = {{.subtype = one.subtype.Data1, .width = kSide, .height = one.height}},
+              .paint = [](const CameraPicture&, std::span<uint8_t> room) {
+                  std::ranges::fill(room.first(kSide * kSide * 4), uint8_t{1});
+              }}});
+        const auto cameras = ListCameras(kMediaFoundation);
+        ASSERT_EQ(cameras.size(), 1u);
+        KivVideoFormat wanted{.width = kSide, .height = kSide, .frame_rate = 30};
+        const Engine engine = MakeEngine(kMediaFoundation, cameras[0], &wanted);
+        ASSERT_TRUE(engine);
+        const KivPtr<Consumer> consumer(new Consumer);
+        engine->AppendVideoDeliverer(consumer.Get());
+        ASSERT_EQ(engine->Start(false), ZEL_S_OK);
+        KivTesting::AdvanceTime(500'000);
+        engine->Stop();
+        const auto pictures = consumer->Take();
+        ASSERT_FALSE(pictures.empty());
+        EXPECT_EQ(pictures[0].format.video_type, one.type);
+    }
+}
+
 }  // namespace
 }  // namespace kivtest

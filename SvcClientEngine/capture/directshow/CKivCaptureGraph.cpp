@@ -13,8 +13,8 @@ namespace torva {
 
 namespace {
 
-constexpr uint32_t kAnyType[] = {zel::ZelBGR24Flip, zel::ZelI420, zel::ZelYUY2,
-                                 zel::ZelYV12,      zel::ZelMJPG, zel::ZelNV12};
+constexpr uint32_t kAnyType[] = {zel::ZelBGR24Flip, zel::ZelI420, zel::ZelYUY2, zel::ZelYV12,
+                                 zel::ZelMJPG,      zel::ZelNV12, zel::ZelUYVY};
 constexpr float kUnknownRate = 30;
 
 // The type that the camera is set to, if the engine can read it.

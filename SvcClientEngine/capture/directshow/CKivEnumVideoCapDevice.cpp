@@ -13,9 +13,11 @@ CKivEnumVideoCapDevice::~CKivEnumVideoCapDevice() {
 }
 
 KivResult CKivEnumVideoCapDevice::Init() {
-    KivPtr<ICreateDevEnum> devices;
+    ICreateDevEnum* lent = nullptr;  // the hook keeps its reference
+    const bool hooked = newHookInterface(&lent, CLSID_SystemDeviceEnum, nullptr, CLSCTX_ALL) == 0;
+    KivPtr<ICreateDevEnum> devices(hooked ? lent : nullptr);
     HRESULT result = S_OK;
-    if (newHookInterface(devices.Out(), CLSID_SystemDeviceEnum, nullptr, CLSCTX_ALL) != 0)
+    if (!devices)
         result =
             CoCreateInstance(CLSID_SystemDeviceEnum, nullptr, CLSCTX_ALL, IID_ICreateDevEnum, KivOut(devices));
     if (SUCCEEDED(result))

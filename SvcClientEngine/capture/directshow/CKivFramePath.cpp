@@ -26,7 +26,7 @@ void CKivFramePath::MVSGCallBack(const MVSGFrameInfo& frame, const CKivCallGate&
     format.width = frame.width;
     format.height = static_cast<uint32_t>(std::abs(int64_t{frame.height}));
     format.timestamp = frame.timestamp;
-    if (!KivIsWholePicture(format, frame.size, "CKivVideoCapEngine")) return;
+    if (!frame.is_decoded && !KivIsWholePicture(format, frame.size, "CKivVideoCapEngine")) return;
     if (!m_frames.TellChanges(format, m_sink, gate)) return;
     if (m_adjusts_time) format.timestamp = AdjustTime(format.timestamp);
     format.timestamp = KivClearRotation(format.timestamp);

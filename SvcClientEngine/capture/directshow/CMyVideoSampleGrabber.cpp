@@ -225,6 +225,7 @@ void CMyVideoSampleGrabber::HandleFrame(IMVSGCallBack& callback, IMediaSample& s
         }
         picture_sample->GetDataLength(&frame.size);
         frame.subtype = KivGetSubtype(zel::ZelI420);
+        frame.is_decoded = true;
     }
     frame.sample = picture_sample.Get();
     frame.data = data;

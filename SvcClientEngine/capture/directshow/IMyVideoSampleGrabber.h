@@ -15,8 +15,9 @@ struct MVSGFrameInfo {
     uint32_t size = 0;
     GUID subtype{};
     int32_t width = 0;
-    int32_t height = 0;      // negative: RGB with the top row first
-    uint32_t timestamp = 0;  // of its arrival, in ms
+    int32_t height = 0;       // negative: RGB with the top row first
+    uint32_t timestamp = 0;   // of its arrival, in ms
+    bool is_decoded = false;  // so it is whole, in whatever size the camera made it
 };
 
 // Gets a grabber's pictures, on the camera's streaming thread.

@@ -18,10 +18,8 @@ uint32_t TurnOver(uint32_t video_type) {
     switch (video_type) {
         case zel::ZelBGR24:
             return zel::ZelBGR24Flip;
-        case zel::ZelRGBA32:
-            return zel::ZelRGBA32Flip;
-        case zel::ZelARGB32:
-            return zel::ZelARGB32Flip;
+        case zel::ZelBGRA32:
+            return zel::ZelBGRA32Flip;
         case zel::ZelABGR32:
             return zel::ZelABGR32Flip;
         default:

@@ -157,8 +157,8 @@ uint32_t KivMFSubtypeToVideoType(const GUID& subtype) {
     } types[] = {
         {MFVideoFormat_RGB24, zel::ZelBGR24},   {MFVideoFormat_I420, zel::ZelI420},
         {MFVideoFormat_YUY2, zel::ZelYUY2},     {MFVideoFormat_YV12, zel::ZelYV12},
-        {MFVideoFormat_NV12, zel::ZelNV12},     {MFVideoFormat_RGB32, zel::ZelRGBA32},
-        {MFVideoFormat_ARGB32, zel::ZelARGB32}, {MFVideoFormat_AI44, zel::ZelABGR32},
+        {MFVideoFormat_NV12, zel::ZelNV12},     {MFVideoFormat_RGB32, zel::ZelBGRA32},
+        {MFVideoFormat_ARGB32, zel::ZelBGRA32}, {MFVideoFormat_AI44, zel::ZelABGR32},
         {MFVideoFormat_MJPG, zel::ZelMJPG},     {MFVideoFormat_UYVY, zel::ZelUYVY},
     };
     for (const auto& type : types) {

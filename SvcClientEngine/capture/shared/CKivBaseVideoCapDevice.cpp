@@ -47,6 +47,7 @@ KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCame
 }  // namespace
 
 CKivBaseVideoCapDevice::CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {
+    m_store.SetCallId(0);  // cameras belong to no call
     Cameras& cameras = GetCameras();
     std::lock_guard lock(cameras.mutex);
     ++cameras.count;

@@ -76,7 +76,6 @@ private:
 
     const Kind m_kind;
     CKivHostLink<IKivVideoCapDeviceSink> m_sink;
-    zelStore::ZelConfigHelper m_store;
     std::atomic<uint32_t> m_query_ms{UINT32_MAX};
 
     std::mutex m_mutex;  // guards what follows
@@ -88,6 +87,8 @@ private:
     std::mutex m_query_mutex;  // guards what follows
     bool m_may_query = true;
     std::future<KivResult> m_query;
+
+    zelStore::ZelConfigHelper m_store;  // goes first: it calls back
 };
 
 // For the engine's end, after which its host may unload it. Cameras that the host has released may still be

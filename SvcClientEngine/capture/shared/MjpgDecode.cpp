@@ -81,9 +81,9 @@ struct Frame {
     KivVideoFormat padded;
 
     bool Read(const CQmjDecoderModule& decoder, const uint8_t* data, uint32_t size, const char* grabber) {
-        uint32_t unused = 0, eight_rows = 0;
-        const uint32_t status = decoder.get_frame_properties(size, data, &parameter, &format.height,
-                                                             &format.width, &unused, &unused, &eight_rows);
+        uint32_t components = 0, subsampling = 0, eight_rows = 0;
+        const uint32_t status = decoder.get_frame_properties(
+            size, data, &parameter, &format.height, &format.width, &components, &subsampling, &eight_rows);
         if (status != 0) {
             KivLog(0, grabber,
                    "::MjpgDecode(), CQmjDecoderModule::get_frame_properties failed! status = ", status);
