@@ -21,7 +21,7 @@ struct KivEncodedUnit {
     uint32_t time_stamp;         // ms: of the picture; received: NTP time
     uint32_t rtp_time_stamp;     // 90 kHz
     uint8_t ntp_time_recovered;  // received: time_stamp can be compared with other streams
-    uint32_t codec;              // KivRtpCodec
+    uint32_t codec;              // KivRtpCodec; received: the sender's
     uint8_t marker;              // the last unit of its picture
     uint32_t length;             // bytes
     const uint8_t* data;

@@ -99,6 +99,11 @@ void CDecodeStep::Replace(const Decoder& decoder) {
     if (m_decoder.get() == &decoder && !decoder.of_host) m_reset = true;
 }
 
+void CDecodeStep::ResetOwnDecoder() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_decoder || !m_decoder->of_host) m_reset = true;
+}
+
 // Decoders of hosts may hand their pictures to the consumers themselves. Host and decode thread may both change
 // the decoder: the last one counts.
 void CDecodeStep::OnDecoderChanged() {

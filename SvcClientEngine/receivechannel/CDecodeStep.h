@@ -37,6 +37,7 @@ public:
     void AttachDecoder(IKivDecoder* decoder);  // takes over the reference
     IKivDecoder* GetDecoder();
     void ResetDecoder() { m_reset = true; }  // with the next frame
+    void ResetOwnDecoder();                  // the same, but a host's stays
     void Start() { m_begins = true; }
     void Stop();
     void SetTransport(IKivVideoTransport* transport, bool live);

@@ -126,7 +126,6 @@ KivResult CKivVideoListenChannel::Stop() {
 void CKivVideoListenChannel::OnLastRelease() {
     m_link->Cut();
     m_started = false;
-    m_store.EndConfig();
     SetRTPChannel(nullptr);
     // What follows waits for the host itself; a frame that takes longer goes on without the channel.
     if (const std::shared_ptr<KivVideoReceivingBuffer> buffer = TakeBuffer()) buffer->Close(100);

@@ -216,9 +216,13 @@ KivResult CKivVideoListenChannel::SetOption(uint32_t option, const void* value) 
             const uint32_t type = As<uint32_t>(value);
             const bool is_made = KivVideoTypeToPixelFormat(type) != kKivNoPixelFormat;
             if (!is_made && type != kKivParseOnly) return ZEL_E_NOTIMPL;
-            settings.video_type = type;
+            const uint32_t before = settings.video_type.exchange(type);
             settings.TellDecoder();
             KivLogThis(2, "CKivVideoListenChannel::SetOption(ListenChannelOption_OutputType), type = ", type);
+            // Only decoders of H.264 pictures change their type while they run.
+            const bool parses = type == kKivParseOnly || before == kKivParseOnly;
+            if (type != before && (parses || settings.codec_type == KIV_CODEC_AV1))
+                parts->decoding.ResetOwnDecoder();
             break;
         }
         case ListenChannelOption_ExternalDecoder:

@@ -84,6 +84,7 @@ KivResult CMediaInput::Take(const KivEncodedUnit& unit, uint16_t sequence_number
         if (const KivResult result = TakeAV1(unit, &key_frame); result != ZEL_S_OK) return result;
     } else {
         key_frame = IsH264KeyFrame(unit);
+        m_content.reset();
     }
     if (!std::exchange(m_any, true)) {
         KivLogThis(2, "[CheckPoint]", m_settings.Tag(),

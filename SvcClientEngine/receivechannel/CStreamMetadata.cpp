@@ -28,6 +28,7 @@ const FrameMetadata* CStreamMetadata::Parse(std::span<const uint8_t> unit, uint3
         }
         m_region_units.Clear();
         m_mask_units.Clear();
+        m_sharpness.reset();  // the other codec may have told something else since
         m_trace_level = KivGetTraceLevelFromConfig(codec_type);
     }
     BrovMetaParserBase& parser = m_h264 ? static_cast<BrovMetaParserBase&>(*m_h264) : *m_av1;

@@ -246,7 +246,9 @@ TEST_F(H264CodecCalls, BringItsLinesIntoTheLog) {
     encoder->SetOption(ENCODER_CONFIG_IDENTITY, &identity);
     KivTesting::KeepLog(2);
     Run(*encoder, 1);
-    EXPECT_NE(KivTesting::TakeLog().find("\n2 brov opened,cid=9[A],this=0x"), std::string::npos);
+    const std::string log = KivTesting::TakeLog();
+    EXPECT_NE(log.find("\n2 brov opened,cid=9[A],this=0x"), std::string::npos);
+    EXPECT_NE(log.find("\n2 brov for all\n"), std::string::npos);
     CKivVideoSEIEncoder().CreatEncodeSEI();
     EXPECT_NE(KivTesting::TakeLog().find("\n2 brov opened\n"), std::string::npos);
 }

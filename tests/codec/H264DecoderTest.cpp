@@ -132,14 +132,16 @@ TEST_F(H264Decoder, GivesEachPictureItsWindowWhateverHappensToFaces) {
         ScriptedReframing::finds = i == 2 || i == 4;
         Decode(*decoder, stream[i]);
     }
-    EXPECT_EQ(windows, (std::vector{-1, 10, 11, 11, 12}));
+    decoder->Reset(zel::ZelI420, KIV_CODEC_H264, 0);  // another person speaks
+    Decode(*decoder, stream[0]);
+    EXPECT_EQ(windows, (std::vector{-1, 10, 11, 11, 12, 11}));
 
     const auto without =
         make([](IKivVideoSampleAllocator*) -> std::unique_ptr<IKivVideoReframing> { return nullptr; });
     without->SetDecoderFlag(1);
     Decode(*without, stream[0]);
     EXPECT_EQ(windows.back(), -1);
-    EXPECT_EQ(windows.size(), 6u);
+    EXPECT_EQ(windows.size(), 7u);
 }
 
 Bytes Join(const Bytes& first, const Bytes& second) {

@@ -34,7 +34,10 @@ public:
     int32_t Open(const CodecEncodeParam* opened) override {
         param = *opened;
         m_calls << "open ";
-        if (m_trace && m_traceMask & 4) m_trace(m_traceContext, 4, "opened");
+        if (m_trace && m_traceMask & 4) {
+            m_trace(m_traceContext, 4, "opened");
+            m_trace(nullptr, 4, "for all");
+        }
         return 0;
     }
     int32_t Close() override {

@@ -166,5 +166,26 @@ TEST_F(AV1, TakesTurnsWithH264) {
     }
 }
 
+// Units alone are for H.264: no pictures come then.
+TEST_F(AV1, ComesInTheTypeThatTheHostWantsNow) {
+    Start(KIV_CODEC_AV1);
+    AomEncoder encoder({.width = kWidth, .height = kHeight, .bitrate = 800});
+    int time = 0;
+    constexpr uint32_t kTypes[]{zel::ZelI420, zel::ZelBGR24, kKivParseOnly, zel::ZelNV12};
+    for (const uint32_t type : kTypes) {
+        m_channel->SetOption(ListenChannelOption_OutputType, &type);
+        m_shown->pictures.clear();
+        for (int i = 0; i < 8; ++i, ++time) {
+            const bool key_frame = time == 0 || m_heard.Count("key") > 0;
+            m_heard.Take();
+            Send(encoder.Encode(MakePicture(kWidth, kHeight, time), key_frame), KIV_RTP_AV1, key_frame);
+        }
+        ASSERT_EQ(m_shown->pictures.empty(), type == kKivParseOnly);
+        if (type != kKivParseOnly) {
+            EXPECT_EQ(m_shown->pictures.back().format.video_type, type);
+        }
+    }
+}
+
 }  // namespace
 }  // namespace kivtest

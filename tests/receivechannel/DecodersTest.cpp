@@ -78,6 +78,7 @@ TEST(Decoders, OfTheHostMayServeAllConsumersThemselves) {
     feed();
     EXPECT_EQ(before->Count(), 1u);
     EXPECT_EQ(after->Count(), 1u);
+    channel->SetOption(ListenChannelOption_OutputType, &kKivParseOnly);  // is for the engine's own
     channel->RemoveVideoDeliverer(before.Get());
     feed();
     EXPECT_EQ(before->Count(), 1u);
@@ -213,6 +214,32 @@ TEST(Decoders, ThatOnlyParseTellTheHostOfEachUnit) {
         }
     }
     EXPECT_GT(heard.Count("key"), 0);
+}
+
+// A host may want units in place of pictures, and pictures again, while the channel runs.
+TEST(Decoders, BeginAnewWhereTheHostWantsUnits) {
+    const KivTestScope scope;
+    KivTesting::SetTime(33000 * 1000);
+    ListenRecorder heard;
+    const KivPtr<PictureRecorder> shown(new PictureRecorder);
+    const KivPtr<CKivVideoListenChannel> channel = MakeListenChannel(0);
+    channel->SetNotifySink(&heard);
+    channel->AppendVideoDeliverer(shown.Get());
+    channel->Start();
+    const FedStream stream;  // of 30 pictures
+    uint16_t number = 0;
+    for (const uint32_t type : {uint32_t{zel::ZelI420}, kKivParseOnly, uint32_t{zel::ZelI420}}) {
+        EXPECT_EQ(channel->SetOption(ListenChannelOption_OutputType, &type), ZEL_S_OK);
+        const size_t pictures = shown->Count();
+        const int units = heard.Count("unit");
+        for (int i = 0; i < 30; ++i) {
+            stream.Feed(*channel, i, 100 + number * 33, number + 1);
+            ++number;
+            KivTesting::AdvanceTime(33000);
+        }
+        EXPECT_EQ(shown->Count() > pictures, type != kKivParseOnly);
+        EXPECT_EQ(heard.Count("unit") > units, type == kKivParseOnly);
+    }
 }
 
 TEST(Decoders, DumpWhatGoesInAndOut) {

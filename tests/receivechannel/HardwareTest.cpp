@@ -67,6 +67,11 @@ TEST(HardwareChannel, FollowsItsHostAndTheStream) {
     expect_pictures(1);
     call.csi = 6;  // another source
     expect_pictures(1);
+
+    for (const uint32_t type : {kKivParseOnly, uint32_t{zel::ZelI420}}) {
+        call.receiver->SetOption(ListenChannelOption_OutputType, &type);
+        type == kKivParseOnly ? steps_without_pictures(10) : expect_pictures(1);
+    }
 }
 
 // The one decoder that isn't a host's.

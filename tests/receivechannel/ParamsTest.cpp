@@ -64,11 +64,11 @@ protected:
         return decoder;
     }
     // To a channel that decodes at once.
-    void Feed(const Bytes& bytes = {0, 0, 0, 1, 0x65, 1, 2, 3}) {
+    void Feed(const Bytes& bytes = {0, 0, 0, 1, 0x65, 1, 2, 3}, uint32_t codec = KIV_RTP_H264) {
         const uint32_t csi = 6;
         const uint8_t vid = 9;
         KivEncodedUnit unit{};
-        unit.codec = KIV_RTP_H264;
+        unit.codec = codec;
         unit.rtp_time_stamp = ++m_number * 9000;
         unit.data = bytes.data() + 4;
         unit.length = static_cast<uint32_t>(bytes.size() - 4);
@@ -77,6 +77,12 @@ protected:
         unit.vid_count = 1;
         unit.end_of_frame = 1;
         EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
+    }
+    bool ShowsAFilm() {
+        KivListenStatistics statistics{};
+        uint32_t mode = 0;
+        m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
+        return statistics.motion_content;
     }
 
     KivTestScope m_scope;
@@ -231,10 +237,19 @@ TEST_F(ParamsTest, AV1StreamsTellTheirContentInUnitsOfTheirOwn) {
         unit.data = metadata.data();
         unit.length = static_cast<uint32_t>(metadata.size());
         EXPECT_EQ(m_channel->OnRecvMediaData(&unit, &m_number), ZEL_S_OK);
-        KivListenStatistics statistics{};
-        uint32_t mode = 0;
-        m_channel->GetParams(KIV_LISTEN_CHANNEL_STATISTICS, &mode, &statistics, sizeof(statistics));
-        EXPECT_EQ(statistics.motion_content, content == 0) << uint32_t{content};
+        EXPECT_EQ(ShowsAFilm(), content == 0) << uint32_t{content};
+    }
+}
+
+TEST_F(ParamsTest, ContentIsHeardAgainAfterAnotherCodec) {
+    m_channel = MakeListenChannel(0);
+    m_channel->Start();
+    const Bytes film{0, 0, 0, 1, 0x2A, 3, 6, 0, 0x80};
+    for (int turn = 0; turn < 2; ++turn) {
+        Feed(kSharpContent);
+        EXPECT_FALSE(ShowsAFilm()) << turn;
+        Feed(film, KIV_RTP_AV1);
+        EXPECT_TRUE(ShowsAFilm()) << turn;
     }
 }
 

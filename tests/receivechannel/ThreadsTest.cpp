@@ -55,7 +55,7 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
                 const auto start = std::chrono::steady_clock::now();
                 {
                     const std::lock_guard guard(host.lock);
-                    switch ((random() >> 8) % 10) {
+                    switch ((random() >> 8) % 11) {
                         case 0:
                             channel.Stop();
                             channel.Start();
@@ -89,6 +89,11 @@ TEST_F(ReceiveThreadsTest, ManyChannelsWhoseHostsDoEverythingAtOnce) {
                         case 7: {
                             const uint32_t measure = value;
                             channel.SetOption(ListenChannelOption_ConcealmentMetricStatus, &measure);
+                            break;
+                        }
+                        case 8: {
+                            const uint32_t type = value ? uint32_t{zel::ZelI420} : kKivParseOnly;
+                            channel.SetOption(ListenChannelOption_OutputType, &type);
                             break;
                         }
                         default:

@@ -69,8 +69,8 @@ KivResult CKivH264SvcDecoder::OpenDecoder() {
 }
 
 int32_t CKivH264SvcDecoder::SetContentCallback() {
-    const CodecContentCallback callback{m_bSeiCallbackEnabled ? KivDecodeContentTypeCallback : nullptr, this};
-    return m_pDecoder->SetParam(DECODER_OPTION_SHARP_INFO_CALLBACK, &callback);
+    m_ContentCallback = {m_bSeiCallbackEnabled ? KivDecodeContentTypeCallback : nullptr, this};
+    return m_pDecoder->SetParam(DECODER_OPTION_SHARP_INFO_CALLBACK, &m_ContentCallback);
 }
 
 KivResult CKivH264SvcDecoder::Uninit() {
@@ -85,6 +85,8 @@ KivResult CKivH264SvcDecoder::Uninit() {
     if (result != 0) KivLog(1, "CKivH264SvcDecoder::Uninit() decoder uninitialize failed, lret=", result);
     if (m_pTimeDump) CKivDataDumpManager::CloseDataDumpFile(&m_pTimeDump);
     m_KivSrPictureRecord = {};
+    m_pReframing.reset();  // the next stream shows others
+    m_bReframingStarted = false;
     m_bInitialized = false;
     KivLog(2, "CKivH264SvcDecoder::Uninit end,m_pDecoder=", static_cast<const void*>(m_pDecoder.Get()),
            ",spfuncDestroy=", m_pDecoder.DestroyEntry(), ",", m_Speaker);

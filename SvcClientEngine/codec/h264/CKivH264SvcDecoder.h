@@ -60,6 +60,7 @@ private:
     uint32_t m_iColorSpace = CODEC_FORMAT_I420;  // of the pictures that come out
     std::atomic<bool> m_bP2P{false};
     bool m_bSeiCallbackEnabled = false;
+    CodecContentCallback m_ContentCallback{};  // the codec may read it as long as it lives
 
     CodecPictureInfo m_Info{};  // what the last pass said
     uint8_t* m_Planes[3]{};

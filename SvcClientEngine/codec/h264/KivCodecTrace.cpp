@@ -7,6 +7,7 @@ namespace torva {
 namespace {
 
 void TraceWithSpeaker(void* context, uint32_t level_bit, const char* text) {
+    if (!context) return KivH264Trace(nullptr, level_bit, text);
     const auto& speaker = *static_cast<const KivSpeaker*>(context);
     KivLogTag(CKivCodecTraceSink::MapTraceLevel(static_cast<int32_t>(level_bit)), "brov", text, ",",
               speaker.identity.IdentityToString(), ",this=", speaker.object);

@@ -264,6 +264,19 @@ std::vector<AccessUnit> Join(std::vector<std::vector<AccessUnit>> parts) {
     return stream;
 }
 
+// One layer of two. The other one has a key picture of its own, whose parameter sets go to everybody.
+std::vector<AccessUnit> EncodeLayer(int32_t layer) {
+    EncoderOwner owner;
+    const auto encoder =
+        MakeEncoder(MakeRecord({{320, 180, 300000}, {640, 360, 600000}}, KIV_CODEC_H264_SCALABLE), owner);
+    const auto pool = MakeAllocator();
+    for (int i = 0; i < 8; ++i) {
+        if (i == 4) encoder->EncodeKeyFrame(0, 1 - layer);
+        encoder->EncodeFrame(MakeSample(*pool, MakePicture(640, 360, i), 100 + i * 33).Get());
+    }
+    return owner.streams[layer];
+}
+
 TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
     std::vector<AccessUnit> many_sets = EncodeX264(320, 180, 3);
     many_sets[0].bytes = MakeParameterSets(many_sets[0].bytes, 200);
@@ -283,6 +296,8 @@ TEST_F(IntelDecoder, GivesThePicturesOfEveryStream) {
         {"fields", EncodeX264(320, 192, 4, "tff=1")},
         {"references", EncodeX264(320, 180, 12, "ref=4")},
         {"200 sets", many_sets},
+        {"lower layer", EncodeLayer(0)},
+        {"upper layer", EncodeLayer(1)},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);

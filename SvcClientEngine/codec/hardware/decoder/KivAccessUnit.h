@@ -6,6 +6,7 @@
 
 namespace torva {
 
+constexpr uint8_t kKivNalSlice = 1;  // of any picture but a key picture
 constexpr uint8_t kKivNalSps = 7;
 constexpr uint8_t kKivNalPps = 8;
 
