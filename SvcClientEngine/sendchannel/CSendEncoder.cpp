@@ -115,7 +115,7 @@ void CSendEncoder::ReapplyEncoderParams() {
 CEncoderRequests::Streams CSendEncoder::GiveParam(const KivEncodeParam& param) {
     CEncoderRequests::Streams new_receivers;
     if (!m_encoder) return new_receivers;
-    if (param.mode_num > 0) m_av1_in_record = HasAV1(param);
+    m_av1_in_record = HasAV1(param);
     const KivCodecChoice choice = DecideCodecXWareType();
     const uint8_t av1 = choice.codecType == KIV_CODEC_AV1;
     const uint8_t hardware = choice.bHW;

@@ -90,7 +90,7 @@ private:
     KivPtr<IKivEncoder> m_made;  // reports to this channel, also while the host has another one in its place
     std::atomic<bool> m_exists{false};
     std::atomic<bool> m_created{false};
-    std::atomic<bool> m_av1_in_record{false};  // when the encoder was last given any streams
+    std::atomic<bool> m_av1_in_record{false};  // that the encoder was last given
     IKivDataSink* m_data_sink = nullptr;
     Settings m_kept;
     uint8_t m_rgb = false;

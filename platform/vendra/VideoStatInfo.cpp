@@ -113,10 +113,11 @@ auto Find(uint32_t kind, uint32_t call_id, const VideoStatInfo* entity) {
 int32_t createVendraEntity(uint32_t kind, uint32_t call_id, VideoStatInfo** entity) {
     if (!entity) return ZEL_E_POINTER;
     *entity = nullptr;
-    if (const uint32_t fault = KivTakeFault("createVendraEntity")) return static_cast<int32_t>(fault);
+    const uint32_t answer = KivTakeFault("createVendraEntity");
+    if (answer & 0xF000) return static_cast<int32_t>(answer);  // others aren't failures
     std::lock_guard lock(g_lock);
     *entity = g_entities.emplace_back(std::make_unique<CVideoStatInfo>(kind, call_id)).get();
-    return ZEL_S_OK;
+    return static_cast<int32_t>(answer);
 }
 
 int32_t releaseVendraEntity(uint32_t kind, uint32_t call_id, VideoStatInfo* entity) {

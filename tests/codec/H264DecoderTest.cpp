@@ -78,10 +78,14 @@ TEST_F(H264Decoder, ShowsTheLargerPictureOfItsSink) {
 // Its window moves by one pixel with each picture that it can look at.
 class ScriptedReframing final : public IKivVideoReframing {
 public:
-    KivResult Start(uint32_t, uint8_t, uint8_t, uint8_t) override { return starts ? ZEL_S_OK : ZEL_E_FAIL; }
+    KivResult Start(uint32_t, uint8_t, uint8_t, uint8_t) override {
+        m_started = starts;
+        return starts ? ZEL_S_OK : ZEL_E_FAIL;
+    }
     KivResult Process(IKivVideoSample*, IKivVideoSample*) override {
-        if (finds) ++m_window.x;
-        return finds ? ZEL_S_OK : ZEL_E_FAIL;
+        const bool found = m_started && finds;
+        if (found) ++m_window.x;
+        return found ? ZEL_S_OK : ZEL_E_FAIL;
     }
     KivResult GetCostTime(uint32_t*) override { return ZEL_E_NOTIMPL; }
     KivResult SetMode(uint32_t mode) override {
@@ -102,6 +106,7 @@ public:
     static inline bool starts = false, finds = false;
 
 private:
+    bool m_started = false;
     KivRect m_window{10, 20, 180, 180};
 };
 

@@ -549,6 +549,10 @@ TEST_F(ParamsTest, StatisticsFollowTheCall) {
     KivTesting::FailNext("createVendraEntity", ZEL_E_FAIL);
     EXPECT_EQ(identify(2, 79), kFail);
     channel->UpdateSendingBufferStatus(1, 0, 100, 0);  // goes on without
+    KivTesting::FailNext("createVendraEntity", 1);     // which is no failure
+    EXPECT_EQ(identify(2, 80), 1u);
+    channel->UpdateSendingBufferStatus(1, 0, 100, 0);
+    EXPECT_EQ(ratios(2, 80), 6u);
 }
 
 TEST_F(ParamsTest, TheStoresTogglesCount) {

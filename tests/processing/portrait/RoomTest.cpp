@@ -83,10 +83,11 @@ protected:
         AskModels(true);
         Attach(m_filter.Get());
     }
-    void AskModels(bool on, bool about_each = true) {
+    void AskModels(bool on, bool about_each = true, bool may_skip = true) {
         KivVideoEffectOption option;
         option.bEnableIPC = on;
         option.bEnablePEF = about_each;
+        option.bEnableSkipVBG = may_skip;
         option.modeType = 2;
         m_filter->SetOption(KIV_PORTRAIT_OPTION_EFFECTS, &option, sizeof(option));
     }
@@ -267,8 +268,10 @@ TEST_F(RoomTest, IsHiddenWhenNobodyTellsWhereThePersonIs) {
         EXPECT_EQ(m_empty_pictures > 0, !obeys);
         m_moves = true;
     }
-
+    AskModels(true, true, false);
     find();
+    EXPECT_FALSE(m_finder->skips) << "against the host's wish";
+
     AskModels(false);
     EXPECT_FALSE(ShowsPerson());
 }
