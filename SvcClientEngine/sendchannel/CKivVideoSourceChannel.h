@@ -257,6 +257,7 @@ private:
         0;  // of the picture when the controller last got the encoder's statistics
     uint32_t m_share_time_stamp = 0;
     bool m_denoise_bypassed = false;
+    bool m_tells_codecs = false;  // the stack keeps the last one that it was told
 
     // Left for the worker's next picture
     std::atomic<bool> m_new_param{true};         // the controller has a new record

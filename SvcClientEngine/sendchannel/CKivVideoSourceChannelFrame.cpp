@@ -194,7 +194,8 @@ void CKivVideoSourceChannel::ApplyNewParam(uint32_t video_type) {
 
 void CKivVideoSourceChannel::TellCodecs(const KivEncodeParam& param) {
     const KivPtr<IKivRtpChannel> stack = m_rtp_channel;  // may detach itself in these calls
-    if (!stack || !MayChangeCodec()) return;
+    m_tells_codecs |= MayChangeCodec();
+    if (!stack || !m_tells_codecs) return;
     if (param.codec_array[0] == KIV_CODEC_H264_SCALABLE) {
         stack->UpdateVideoCodecType(0, KIV_RTP_H264_SCALABLE);
         return;

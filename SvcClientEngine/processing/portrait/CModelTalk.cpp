@@ -1,5 +1,7 @@
 #include "CModelTalk.h"
 
+#include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "KivMLClient.h"
@@ -14,6 +16,9 @@ constexpr uint64_t kLongestDoubt = 2000;  // ms
 // than every other one of 24 a second.
 constexpr uint64_t kLongestUse = 80;
 constexpr uint32_t kKept = 3;  // pictures from before a pause, which drivers may hand out behind it
+
+// All filters share the process, which compares a picture with the last one, whoever asked about that.
+std::atomic<const CModelTalk*> g_last_asker{nullptr};
 
 }  // namespace
 
@@ -41,6 +46,7 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis
     m_output->maskHeight = size.height;
     m_output->answered = false;
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
+    const bool asks_alone = g_last_asker.exchange(this) == this;
     if (!m_model->Ask(picture, m_output.get(), skip_analysis)) {
         ++m_missing;
         return false;
@@ -52,14 +58,16 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis
     if (has_mask) m_mask_size = size;
     m_is_still = answered && m_output->auxValue % 8 != 0;
     const bool is_new = has_mask && !m_is_still;
-    const bool is_confirmed = m_is_still && m_missing == 0;  // but not by a picture that nobody looked at
+    // But not by a picture that nobody looked at, or another filter's.
+    const bool is_confirmed = m_is_still && m_missing == 0 && asks_alone;
     if (is_new || is_confirmed) {
         m_mask_number += is_new;
         m_missing = 0;
         m_known = m_picture;
-        if (std::exchange(m_looks_anew, false) && may_skip) m_model->SetSkipping(true);
+        if (asks_alone && std::exchange(m_looks_anew, false) && may_skip) m_model->SetSkipping(true);
     } else if (m_is_still) {
-        // Like a picture whose answer was lost: the process would say nothing more until the person moves.
+        // Like such a picture: the process would say nothing more until the person moves.
+        m_missing = std::max(m_missing, 1u);
         m_looks_anew = true;
         m_model->SetSkipping(false);
     } else {

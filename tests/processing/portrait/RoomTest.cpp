@@ -20,7 +20,7 @@ constexpr KivPictureSize kCamera{640, 360};
 // Finds the person by his colour.
 class ColorModel final : public DrawnMask {
 public:
-    enum Manner { kAnswers, kIsSilent, kHasNoProcess, kHasNoMask, kSaysNothingMoved };
+    enum Manner { kAnswers, kIsSilent, kHasNoProcess, kHasNoMask, kSaysNothingMoved, kCompares };
 
     bool Ask(const KivModelPicture& picture, KivFenwaModelOutput* output, bool) override {
         ++asked;
@@ -29,7 +29,10 @@ public:
         if (manner == kHasNoProcess) return false;
         if (manner == kIsSilent) return true;
         output->answered = true;
-        const bool leaves_out = manner == kSaysNothingMoved && (skips || is_stubborn);
+        const std::vector<uint8_t> before =
+            std::exchange(m_last, {picture.data, picture.data + size_t{3} * picture.width * picture.height});
+        const bool leaves_out = manner == kSaysNothingMoved ? skips || is_stubborn
+                                                            : manner == kCompares && skips && m_last == before;
         output->has_mask = !leaves_out && manner != kHasNoMask;
         output->auxValue = leaves_out ? 9 : 8;
         if (!output->has_mask) return true;
@@ -45,6 +48,9 @@ public:
     std::atomic<Manner> manner{kAnswers};
     std::atomic<bool> is_stubborn{false};  // leaves pictures out though it may not
     std::atomic<HRESULT> com{E_FAIL};      // what the thread that asks has of it
+
+private:
+    std::vector<uint8_t> m_last;  // whoever asked about it
 };
 
 // Calls somebody whenever a picture is made.
@@ -274,6 +280,31 @@ TEST_F(RoomTest, IsHiddenWhenNobodyTellsWhereThePersonIs) {
 
     AskModels(false);
     EXPECT_FALSE(ShowsPerson());
+}
+
+// The process takes the second one's pictures for those of somebody who sits still.
+TEST_F(RoomTest, IsHiddenWhereTwoFiltersGetTheSamePictures) {
+    m_finder->manner = ColorModel::kCompares;
+    KivPtr<CKivWinVideoPortraitFilter> filters[2];
+    for (auto& filter : filters) {
+        AttachNew();
+        EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
+        filter = m_filter;
+    }
+    for (int i = 0; i < 60; ++i) {
+        for (const auto& filter : filters) {
+            Attach(filter.Get());
+            m_moves = filter == filters[0] && i < 30;
+            Show();
+            EXPECT_TRUE(m_shown_person || i < 3) << i;
+        }
+    }
+    EXPECT_FALSE(m_finder->skips);
+    for (const auto& filter : filters) {
+        Attach(filter.Get());
+        Show(3);
+    }
+    EXPECT_TRUE(m_finder->skips) << "while only one asks";
 }
 
 TEST_F(RoomTest, IsHiddenAsSoonAsItIsWanted) {

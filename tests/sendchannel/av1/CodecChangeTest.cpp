@@ -154,6 +154,20 @@ TEST_F(CodecChange, AThumbnailsViewerIsToldWhatLeaves) {
     EXPECT_EQ(See(call), "a360 a180 ");
 }
 
+// Hosts may forbid AV1 while it is sent.
+TEST_F(CodecChange, TheStackHearsOfH264WhereAV1IsForbidden) {
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
+    m_height = 360;
+    SendCall call;
+    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
+    Watch(call, {{360}});
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    EXPECT_EQ(See(call), "a360 ");
+    KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, false);
+    Watch(call, {{360}, {360}});
+    EXPECT_EQ(See(call), "h360 h360 ");
+}
+
 // Also when the codecs were changed under the streams.
 TEST_F(CodecChange, AKeyFrameIsForTheStreamThatWasMeant) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
