@@ -44,13 +44,16 @@ void CModelHost::Run() {
     Tell(ipc::Event::kModelVersion,
          [](ipc::Event& event) { std::memcpy(event.text, kModelVersion, sizeof(kModelVersion)); });
     TellOfLoading();
+    const auto take = [this](const ipc::Command& command) { TakeCommand(command); };
+    while (m_commands.read(take, 0)) {  // the mode first: pictures may be waiting that came after it
+    }
     std::thread camera([this] { TakePictures(m_camera); });
     std::thread screens([this] { TakePictures(m_screens); });
     std::thread pings([this] {
         for (;; std::this_thread::sleep_for(std::chrono::seconds(10)))
             Tell(ipc::Event::kPing, [](ipc::Event&) {});
     });
-    for (;;) m_commands.read([this](const ipc::Command& command) { TakeCommand(command); }, INFINITE);
+    for (;;) m_commands.read(take, INFINITE);
 }
 
 template <class Fill>

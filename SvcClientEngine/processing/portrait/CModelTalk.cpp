@@ -12,6 +12,7 @@ namespace {
 
 constexpr KivPictureSize kLargestMask{640, 360};
 constexpr uint64_t kLongestDoubt = 2000;  // ms
+constexpr uint64_t kAloneAfter = 2000;    // ms without another filter's question
 // How far apart pictures may be that share a mask, in ms. Slower ones are each asked about: that costs no more
 // than every other one of 24 a second.
 constexpr uint64_t kLongestUse = 80;
@@ -19,6 +20,7 @@ constexpr uint32_t kKept = 3;  // pictures from before a pause, which drivers ma
 
 // All filters share the process, which compares a picture with the last one, whoever asked about that.
 std::atomic<const CModelTalk*> g_last_asker{nullptr};
+std::atomic<bool> g_looks_anew{false};  // it skips nothing until one that asks alone has a mask
 
 }  // namespace
 
@@ -47,6 +49,7 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis
     m_output->answered = false;
     const KivModelPicture picture{size.width, size.height, bgr, size.width * size.height * 3};
     const bool asks_alone = g_last_asker.exchange(this) == this;
+    if (!asks_alone) m_alone_since = m_picture.begun;
     if (!m_model->Ask(picture, m_output.get(), skip_analysis)) {
         ++m_missing;
         return false;
@@ -64,11 +67,13 @@ bool CModelTalk::Ask(const uint8_t* bgr, KivPictureSize size, bool skip_analysis
         m_mask_number += is_new;
         m_missing = 0;
         m_known = m_picture;
-        if (asks_alone && std::exchange(m_looks_anew, false) && may_skip) m_model->SetSkipping(true);
+        // Not between two pictures of a slower filter: its next one would be taken for still.
+        const bool is_alone = m_picture.begun - m_alone_since > kAloneAfter;
+        if (is_alone && may_skip && g_looks_anew.exchange(false)) m_model->SetSkipping(true);
     } else if (m_is_still) {
         // Like such a picture: the process would say nothing more until the person moves.
         m_missing = std::max(m_missing, 1u);
-        m_looks_anew = true;
+        g_looks_anew = true;
         m_model->SetSkipping(false);
     } else {
         ++m_missing;

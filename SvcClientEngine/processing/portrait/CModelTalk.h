@@ -42,7 +42,7 @@ private:
     KivPictureSize m_mask_size;
     CAskPause m_pause;
     bool m_is_still = false;
-    bool m_looks_anew = false;  // the process skips nothing until there is a mask again
+    uint64_t m_alone_since = 0;  // ms: no other filter has asked since
 
     struct Picture {
         KivPictureSize size{};

@@ -291,19 +291,20 @@ TEST_F(RoomTest, IsHiddenWhereTwoFiltersGetTheSamePictures) {
         EXPECT_EQ(Load(zel::ZelI420, kWall), ZEL_S_OK);
         filter = m_filter;
     }
+    m_distance = 40;  // so that the pipeline takes each picture
     for (int i = 0; i < 60; ++i) {
+        m_moves = i < 30;
         for (const auto& filter : filters) {
+            if (filter == filters[0] && i % 2 != 0) continue;  // a slower preview
             Attach(filter.Get());
-            m_moves = filter == filters[0] && i < 30;
+            m_shown_person = false;
             Show();
-            EXPECT_TRUE(m_shown_person || i < 3) << i;
+            EXPECT_TRUE(m_shown_person || i == 0) << i;
+            m_moves = false;
         }
     }
     EXPECT_FALSE(m_finder->skips);
-    for (const auto& filter : filters) {
-        Attach(filter.Get());
-        Show(3);
-    }
+    Show(70);
     EXPECT_TRUE(m_finder->skips) << "while only one asks";
 }
 
