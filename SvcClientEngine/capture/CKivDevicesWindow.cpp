@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "KivCatchNoMemory.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "dbt.h"
 
@@ -81,8 +82,10 @@ CKivDevicesWindow::~CKivDevicesWindow() {
 
 void CKivDevicesWindow::Close() {
     if (GetWindowThreadProcessId(m_window, nullptr) != GetCurrentThreadId() &&
-        PostMessageW(m_window, kClose, 0, 0))
+        PostMessageW(m_window, kClose, 0, 0)) {
+        KivStayLoaded();  // that thread may look for messages long after the engine's end
         return;
+    }
     // On its thread, or that one has ended and the window with it.
     if (m_delivering) {
         m_closed = true;

@@ -12,7 +12,8 @@ namespace torva {
 // driver likes. Gives the thread's handle, which is the caller's to close; null: there is no thread.
 HANDLE KivBeginDriverThread(std::function<void()> call);
 
-// For those who leave such a thread behind: its call may still return, so this code stays loaded.
+// For those who leave something behind that comes back to this code, as such a thread when its call returns:
+// the library is never unloaded.
 void KivStayLoaded();
 
 // Waits for such a thread, or an event of its. False: it is left behind.

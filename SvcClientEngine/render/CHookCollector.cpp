@@ -2,6 +2,7 @@
 
 #include "CDrawingLock.h"
 #include "KivCatchNoMemory.h"
+#include "KivDriverCall.h"
 #include "KivLog.h"
 #include "KivString.h"
 
@@ -48,13 +49,18 @@ void CHookCollector::Add(HWND window, IWindowGuest* guest) {
 }
 
 void CHookCollector::Remove(HWND window, IWindowGuest* guest) {
-    const std::lock_guard lock(m_mutex);
-    const auto found = m_hooks.find(window);
-    if (found == m_hooks.end() || std::erase(found->second.guests, guest) == 0) return;
-    // Who has put a procedure in front of ours goes on calling it.
-    if (!found->second.guests.empty() || (IsWindow(window) && GetProcedure(window) != &OnMessage)) return;
-    SetProcedure(window, found->second.host_procedure);
-    m_hooks.erase(found);
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_hooks.find(window);
+        if (found == m_hooks.end() || std::erase(found->second.guests, guest) == 0) return;
+        if (!found->second.guests.empty()) return;
+        if (!IsWindow(window) || GetProcedure(window) == &OnMessage) {
+            SetProcedure(window, found->second.host_procedure);
+            m_hooks.erase(found);
+            return;
+        }
+    }
+    KivStayLoaded();  // who has put a procedure in front of ours goes on calling it
 }
 
 bool CHookCollector::Post(HWND window, WPARAM what) {

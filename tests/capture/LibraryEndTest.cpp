@@ -1,23 +1,46 @@
+#include <thread>
+
 #include "CameraHost.h"
+#include "IKivVideoRenderer.h"
 #include "KivClient.h"
 #include "LoadedLibrary.h"
 
 namespace kivtest {
 namespace {
 
-// A host that loads the engine itself may unload it after its end, also while a driver is at work for it.
+// The engine of a host that loads it itself, and may unload it after its end. What keeps it loaded does so for
+// good, so each suite has one test.
+class HostedEngine {
+public:
+    HostedEngine() { Start(); }
+
+    void Start() { EXPECT_EQ(m_init(1), ZEL_S_OK); }
+    void End() { EXPECT_EQ(m_uninit(), ZEL_S_OK); }
+    // Returns whether it is still there.
+    bool Unload() {
+        End();
+        FreeLibrary(m_library);
+        return IsLibraryLoaded("libkivclient.so");
+    }
+    template <class Function>
+    Function* Find(const char* name) const {
+        return reinterpret_cast<Function*>(GetProcAddress(m_library, name));
+    }
+
+private:
+    const KivTestScope m_scope;
+    const HMODULE m_library = LoadLibraryW(u"libkivclient.so");
+    decltype(TorvaKivInit)* const m_init = Find<decltype(TorvaKivInit)>("TorvaKivInit");
+    decltype(TorvaKivUninit)* const m_uninit = Find<decltype(TorvaKivUninit)>("TorvaKivUninit");
+};
+
 TEST(LibraryEndTest, ASlowDriverKeepsTheLibrary) {
-    const KivTestScope scope;
+    HostedEngine engine;
     const std::string camera = KivTesting::Camera{}.instance;
-    const HMODULE library = LoadLibraryW(u"libkivclient.so");
-    ASSERT_NE(library, nullptr);
-    const auto init = reinterpret_cast<decltype(&TorvaKivInit)>(GetProcAddress(library, "TorvaKivInit"));
-    const auto list = reinterpret_cast<decltype(&TorvaKivCreateEnumVideoCapDevice)>(
-        GetProcAddress(library, "TorvaKivCreateEnumVideoCapDevice"));
-    const auto uninit = reinterpret_cast<decltype(&TorvaKivUninit)>(GetProcAddress(library, "TorvaKivUninit"));
-    ASSERT_EQ(init(1), ZEL_S_OK);
     {
         KivPtr<torva::IKivEnumVideoCapDevice> cameras;
+        const auto list =
+            engine.Find<decltype(TorvaKivCreateEnumVideoCapDevice)>("TorvaKivCreateEnumVideoCapDevice");
         ASSERT_EQ(list(0, cameras.Out()), ZEL_S_OK);
         Device device;
         ASSERT_EQ(cameras->Next(device.Out()), ZEL_S_OK);
@@ -25,9 +48,51 @@ TEST(LibraryEndTest, ASlowDriverKeepsTheLibrary) {
         torva::KivCameraCapability format;
         EXPECT_EQ(device->GetCapCapabilities(0, &format), ZEL_E_VIDEO_CAMERA_QUERY);
     }
-    EXPECT_EQ(uninit(), ZEL_S_OK);
-    FreeLibrary(library);
-    EXPECT_TRUE(IsLibraryLoaded("libkivclient.so"));
+    ASSERT_TRUE(engine.Unload());
+
+    // The engine's next end waits for the camera: the leak checker would report one that is still closing.
+    KivTesting::HangCamera(camera, false);
+    engine.Start();
+    engine.End();
+}
+
+// Another thread has let go of the notifier, and the window's hasn't looked for messages since.
+TEST(NotifierEndTest, AWindowThatIsToCloseKeepsTheLibrary) {
+    HostedEngine engine;
+    struct : torva::IKivVideoCapDevicesNotifierSink {
+        void OnCameraNotify(const char*, uint32_t, uint32_t) override {}
+    } sink;
+    KivPtr<torva::IPnUnknown> notifier;
+    const auto make =
+        engine.Find<decltype(TorvaKivCreateVideoCapDevicesNotifier)>("TorvaKivCreateVideoCapDevicesNotifier");
+    ASSERT_EQ(make(0, &sink, notifier.Out()), ZEL_S_OK);
+    std::thread([&] { notifier.Reset(); }).join();
+    ASSERT_TRUE(engine.Unload());
+    KivTesting::PumpMessages();
+}
+
+WNDPROC g_below = nullptr;
+
+// Somebody has put a procedure in front of the renderer's, and goes on calling that one.
+TEST(RendererEndTest, AWindowThatOthersWatchKeepsTheLibrary) {
+    HostedEngine engine;
+    WNDCLASSW description{};
+    description.lpfnWndProc = DefWindowProcW;
+    description.lpszClassName = u"host";
+    RegisterClassW(&description);
+    const HWND window =
+        CreateWindowExW(0, u"host", nullptr, 0, 0, 0, 10, 10, nullptr, nullptr, nullptr, nullptr);
+    KivPtr<torva::IKivVideoRenderer> renderer;
+    const auto make = engine.Find<decltype(TorvaKivCreateVideoRenderer)>("TorvaKivCreateVideoRenderer");
+    ASSERT_EQ(make(window, renderer.Out()), ZEL_S_OK);
+    const WNDPROC in_front = [](HWND told, UINT message, WPARAM wparam, LPARAM lparam) {
+        return CallWindowProcW(g_below, told, message, wparam, lparam);
+    };
+    g_below = reinterpret_cast<WNDPROC>(
+        SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(in_front)));
+    renderer.Reset();
+    ASSERT_TRUE(engine.Unload());
+    DestroyWindow(window);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "KivPtr.h"
+#include "IPnUnknown.h"
 #include "KoThread.h"
 
 namespace torva {
@@ -20,11 +20,15 @@ public:
     }
 
 private:
+    // Only its run gives the object back: an event that is refused is destroyed on the thread that posted it.
     struct Event final : IKoEvent {
-        explicit Event(IPnUnknown* object) : kept(object) {}
-        KivResult OnEventFire() override { return ZEL_S_OK; }
+        explicit Event(IPnUnknown* object) : kept(object) { kept->AddRef(); }
+        KivResult OnEventFire() override {
+            kept->Release();
+            return ZEL_S_OK;
+        }
 
-        const KivPtr<IPnUnknown> kept;
+        IPnUnknown* const kept;
     };
 
     std::unique_ptr<Event> m_event;
