@@ -1,6 +1,7 @@
 #include "CKivEncodeControllerSimul.h"
 
 #include <cstring>
+#include <utility>
 
 #include "AV1Streams.h"
 #include "EncodeControlTrace.h"
@@ -164,10 +165,11 @@ KivResult CKivEncodeControllerSimul::InitZelConfig(uint32_t callId, uint32_t ses
     if (m_config.InitZelConfig(callId, session) != 0) return ZEL_E_FAIL;
     if (session == zel::ZelSessionVS) {
         CKoMutexGuardT guard(m_lock);
+        const bool enable = m_config.GetFeatureToggle(zelStore::EnableNewEncodeControlForNormalSharing) ||
+                            m_config.GetFeatureToggle(zelStore::Sharing5KOnDesktop);
         bool& enabled = m_inputs.share.m_bEnableNewEncodeControlForNormalSharing;
-        enabled = m_config.GetFeatureToggle(zelStore::EnableNewEncodeControlForNormalSharing) ||
-                  m_config.GetFeatureToggle(zelStore::Sharing5KOnDesktop);
-        KivLog(2, "CKivEncodeControllerSimul , EnableNewEncodeControlForNormalSharing = ", enabled);
+        if (std::exchange(enabled, enable) != enable) RegenerateStreams();
+        KivLog(2, "CKivEncodeControllerSimul , EnableNewEncodeControlForNormalSharing = ", enable);
     } else if (session == zel::ZelSessionV) {
         // Without the lock: a value that is already set is called back from here.
         m_config.SubscribeConfig(

@@ -72,6 +72,7 @@ const CFramePipeline::Option CFramePipeline::kOptions[] = {
      nullptr, nullptr},
     {KIV_PROCESSING_OPTION_VIDEO_ROTATION, 4,
      [](ProcessingSettings& settings, uint32_t value) {
+         settings.given_rotation = value;
          return settings.rotation = settings.immersive ? 0 : value;
      },
      "CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_VIDEO_ROTATION) m_rotation=", nullptr},
@@ -81,7 +82,11 @@ const CFramePipeline::Option CFramePipeline::kOptions[] = {
     {KIV_PROCESSING_OPTION_VBG, 1, nullptr, nullptr, nullptr},
     {KIV_PROCESSING_OPTION_FPS_FILTER, 4, nullptr, nullptr, &CFramePipeline::SetFrameRate},
     {KIV_PROCESSING_OPTION_IMMERSIVE, 1,
-     [](ProcessingSettings& settings, uint32_t value) { return uint32_t{settings.immersive = value != 0}; },
+     [](ProcessingSettings& settings, uint32_t value) {
+         settings.immersive = value != 0;
+         if (!settings.immersive) settings.rotation = settings.given_rotation;
+         return uint32_t{settings.immersive};
+     },
      "[immersivesharing] CKivVideoProcessing::SetOption(KIV_PROCESSING_OPTION_IMMERSIVE) m_bImmersive=",
      nullptr},
     {KIV_PROCESSING_OPTION_VIDEOBOOSTING_MODE, 4, nullptr, nullptr, &CFramePipeline::SetBoostingMode},

@@ -14,7 +14,8 @@ struct ProcessingSettings {
     bool fit_vertical = false;
     bool immersive = false;
     bool rgb_encoding = false;
-    uint32_t rotation = 0;  // as given
+    uint32_t rotation = 0;
+    uint32_t given_rotation = 0;  // holds again behind immersive pictures
     KivStageSettings stages{};
     FaceWishes detect{};
     bool portrait_aux = false;

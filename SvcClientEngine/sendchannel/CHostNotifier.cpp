@@ -17,7 +17,7 @@ void CHostNotifier::Tell(Kind kind, Notice notice) {
 }
 
 void CHostNotifier::HandOut() {
-    if (!m_any) return;
+    if (!m_any || !m_has_sink) return;
     std::vector<Entry> entries;
     while (true) {
         {

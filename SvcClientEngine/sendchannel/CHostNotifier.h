@@ -10,7 +10,8 @@
 
 namespace torva {
 
-// What the host is to be told. Anybody tells, also with locks held; whoever holds none hands it out.
+// What the host is to be told. Anybody tells, also with locks held; whoever holds none hands it out. Until
+// there is a sink all waits for it: bandwidths and the like are only told when they change.
 class CHostNotifier {
 public:
     using Notice = std::function<void(IKivVideoSourceChannelNotifySink&)>;

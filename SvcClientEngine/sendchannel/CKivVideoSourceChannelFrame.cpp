@@ -261,7 +261,7 @@ void CKivVideoSourceChannel::Encode(IKivVideoSample* picture, uint32_t time_stam
     const KivResult result = encoder->EncodeFrame(picture);
     if (result == ZEL_E_VIDEO_HW_ENCODE) m_source.hardware_failed = true;
     if (result == ZEL_E_VIDEO_AV1_ENCODE) m_av1_failed = true;
-    if (result != ZEL_S_OK) {
+    if (result != ZEL_S_OK && m_notifier.HasSink()) {  // one that comes later needn't hear of old ones
         m_notifier.Tell(CHostNotifier::kEncoderFailure, [=](IKivVideoSourceChannelNotifySink& sink) {
             sink.OnEncoderFailure(ZEL_E_VIDEO_AV1_ENCODE, result);
         });

@@ -139,6 +139,7 @@ struct CKivVideoSourceChannel::Params {
     KivResult AV1Flag(uint32_t value, void*) {
         source.*Member = value != 0;
         channel.UpdateSendAV1();
+        channel.m_new_param = true;  // RGB is chosen with the record
         return ZEL_S_OK;
     }
 
@@ -175,6 +176,12 @@ struct CKivVideoSourceChannel::Params {
         channel.m_requests.ExpectKeyFrames();  // as in SetSourceInfo
         channel.m_controller->SetCaptureSourceResolution(As<uint32_t>(record));
         return ZEL_S_OK;
+    }
+
+    KivResult SetMaxPayloadSize(uint32_t value, void*) {
+        const KivResult result = channel.m_controller->SetEncodeMaxPayloadSize(value);
+        channel.m_new_param = true;  // no other decision, but another record
+        return result;
     }
 
     KivResult SetStackCodec(uint32_t value, void*) {
@@ -437,7 +444,7 @@ constexpr KivParamShape kDetectionResult{.kind = kAtLeast, .length = 744};
 constexpr KivParam<CKivVideoSourceChannel::Params> CKivVideoSourceChannel::Params::kController[] = {
     KIV_ROW(KIV_VIDEO_MEETING_QUALITY, KivTakes<MeetingQuality>(), SetMeetingQuality),
     KIV_ROW(KIV_PERIAD_INTRA_CODING, kWithInterval, SetPeriodicIntra),
-    KIV_ROW(KIV_MAX_PAYLOAD_SIZE, kKivValue, ControllerValue<&IKivEncodeController::SetEncodeMaxPayloadSize>),
+    KIV_ROW(KIV_MAX_PAYLOAD_SIZE, kKivValue, SetMaxPayloadSize),
     KIV_ROW(KIV_MAX_ENCODER_CAPABILITY, KivTakes<KivVideoEncCapability>(),
             ControllerRecord<&IKivEncodeController::SetMaxEncoderCapability, KivVideoEncCapability>),
     KIV_ROW(KIV_SOURCE_LANDSCAPE_FOR_LEGACY, TakesOrPointer<uint8_t>(), SetLegacyLandscape),

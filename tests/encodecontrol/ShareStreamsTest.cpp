@@ -58,9 +58,9 @@ TEST_F(ShareStreamsTest, SurfacesShrinkInTheirShape) {
 }
 
 TEST_F(ShareStreamsTest, FrameRateAndBitrateFollowTheSize) {
-    UseNewControl();
     SubscribeTo(0);
     SetSource(KIV_SOURCE_SHARE, 1920, 1080);
+    UseNewControl();  // shows at once
     KivEncodeParam record = Record();
     EXPECT_EQ(record.encode_frame_rate[0], 15);  // 122400 macroblocks per second
     EXPECT_EQ(record.max_bitrate[0], 4973832);   // 1.5 x 2097152 x sqrt(15 / 6)

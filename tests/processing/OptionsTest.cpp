@@ -176,6 +176,8 @@ TEST_F(OptionsTest, ImmersivePicturesAreNeitherTurnedNorCut) {
     uint32_t flag = 0;
     picture->GetExtFlag(&flag);
     EXPECT_EQ(flag, 1u);
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_IMMERSIVE, 0);
+    EXPECT_EQ(Get<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEO_ROTATION), 90u);
 }
 
 TEST_F(OptionsTest, TheFrameRateIsLimited) {

@@ -625,6 +625,19 @@ TEST_F(ParamsTest, WhoTakesAV1DecidesOnIt) {
     }
 }
 
+// As when the way to the receivers changes: the uplink may be as good as before.
+TEST_F(ParamsTest, UnitsGetShorterWhileAChannelSends) {
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_VIDEO);
+    Attach(*channel);
+    ASSERT_EQ(SetViewers(*channel, {{7, 640, 360, 1000000}}), kOk);
+    ASSERT_EQ(channel->StartSend(), kOk);
+    for (const uint32_t length : {0u, 1200u, 600u}) {
+        ASSERT_EQ(channel->SetParams(KIV_MAX_PAYLOAD_SIZE, &length, nullptr, 0), kOk);
+        Deliver(*channel);
+        EXPECT_EQ(m_encoder->record.max_nalu_size, length);
+    }
+}
+
 // The machine's load, a host's own wish for shared screens, and somebody who records.
 TEST_F(ParamsTest, AV1CanBeVetoed) {
     for (const KivVideoSourceType type : {KIV_SOURCE_SHARE, KIV_SOURCE_SHARE_HIGH_FPS}) {

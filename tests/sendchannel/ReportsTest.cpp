@@ -188,7 +188,8 @@ TEST(ReportsTest, AHostThatComesLateHearsWhatWaits) {
     KivTesting::AdvanceTime(300000);
     channel->SetNotifySink(&notices);
     KivTesting::AdvanceTime(30000);
-    for (const char* notice : {"dpc 5 1000", "capture 1280x720", "param 1", "limit 3600 3600 0"}) {
+    for (const char* notice : {"dpc 5 1000", "capture 1280x720", "param 1", "limit 3600 3600 0",
+                               "bandwidth 5000 328124 328124", "streams 1"}) {
         EXPECT_EQ(notices.Count(notice), 1) << notice;
     }
     SetViewers(*channel, {{7, 1280, 720, 2500000}, {8, 320, 180, 300000}});
