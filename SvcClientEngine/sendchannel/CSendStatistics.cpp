@@ -345,7 +345,7 @@ std::optional<float> CSendStatistics::TakeLongInputFps() {
     const bool first = std::exchange(m_long_tick, now) == 0;
     const uint32_t input = m_input;
     const uint32_t pictures = input - std::exchange(m_long_input, input);
-    if (first) return {};
+    if (first || elapsed > 15000) return {};  // the machine slept
     return static_cast<float>(pictures) * 1000 / static_cast<float>(elapsed);
 }
 

@@ -2,6 +2,7 @@
 
 #include "CKivHWDecoderPlaces.h"
 #include "CKivIntelHWBase.h"
+#include "CKivIntelHWDecode.h"
 #include "CKivParamSets.h"
 #include "HardwareDecoderTarget.h"
 #include "HostMediaCodec.h"
@@ -367,6 +368,25 @@ TEST_F(IntelDecoder, MayBeEndedOrResetInsideItsSink) {
             EXPECT_EQ(shown.pictures.size(), what == 0 ? 2u : 5u);
         }
     }
+}
+
+// Without the thread and its owner, whose wait would end by the mock time.
+TEST_F(IntelDecoder, GoesOnWhenTheMachineHasSleptInItsCalls) {
+    const std::vector<AccessUnit> stream = EncodeX264(160, 90, 3);
+    KivTesting::SetTime(1'000'000);
+    CKivIntelHWDecode driver;
+    driver.Init();
+    driver.first_unit = stream[0].bytes;
+    driver.Reset();
+    KivTesting::WatchRuntimes([](bool) { KivTesting::SetTime((KivNowMs() + 3'600'000) * 1000); });
+    for (const AccessUnit& unit : stream) {
+        driver.Append({unit.bytes, {}, 160, 90, unit.time_stamp});
+        driver.Decode();
+        EXPECT_EQ(driver.GetResult(), ZEL_S_OK);
+        EXPECT_EQ(driver.GetPictures().size(), 1u);
+        EXPECT_FALSE(driver.IsLost());
+    }
+    KivTesting::WatchRuntimes(nullptr);
 }
 
 using IntelDecoderFailures = IntelDecoder;

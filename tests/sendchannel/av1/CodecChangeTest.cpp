@@ -136,6 +136,18 @@ TEST_F(CodecChange, EveryViewerSeesEveryPicture) {
     }
 }
 
+TEST_F(CodecChange, ASharedScreensColoursFollowTheHostAtOnce) {
+    m_height = 360;
+    SendCall call(KIV_SOURCE_SHARE);
+    Set(call, KIV_VIDEO_ENABLE_AV1, 1);
+    Watch(call, {{360}});
+    ASSERT_EQ(call.channel->StartSend(), ZEL_S_OK);
+    for (const bool rgb : {false, true, false}) {
+        Set(call, KIV_VIDEO_ENABLE_AV1_RGB_ENCODING, rgb);
+        EXPECT_EQ(See(call, rgb), "a360 ") << rgb;
+    }
+}
+
 // He gets a larger picture where there is none for thumbnails, and so AV1.
 TEST_F(CodecChange, AThumbnailsViewerIsToldWhatLeaves) {
     KivTesting::SetFeatureToggle(zelStore::EnableAV1MainVideo, true);
@@ -210,6 +222,9 @@ TEST_F(CodecChange, ASlowScreenGetsSmaller) {
         call.channel->ForceKeyFrame(true, kAllResolutions, 0, KIV_KEY_FRAME_PLI);
         return See(call);
     };
+    EXPECT_EQ(see(), "a720 ");
+    m_now += 3'600'000;  // the machine sleeps
+    KivTesting::SetTime(m_now * 1000);
     EXPECT_EQ(see(), "a720 ");
     for (int i = 0; i < 12; ++i) {
         Deliver(call, 1);

@@ -13,6 +13,8 @@ namespace {
 
 constexpr uint32_t kLeastInput = 102400;  // bytes
 constexpr uint32_t kSurfaceStep = 32;     // both sides are multiples of it
+// For a picture, in ms. It says nothing of a hang: the owner has given up before.
+constexpr uint32_t kLongestSync = 2 * kKivHardwareWaitMs;
 
 constexpr uint32_t AlignSide(uint32_t side) {
     return (side + kSurfaceStep - 1) / kSurfaceStep * kSurfaceStep;
@@ -144,9 +146,7 @@ void CKivIntelHWDecode::Decode() {
     m_has_more = false;
     m_result = ZEL_E_FAIL;
     if (m_work.surfaces.empty()) return;
-    const uint64_t end = KivNowMs() + m_left_ms;
-    const mfxStatus status = m_overflows ? MFX_ERR_NOT_ENOUGH_BUFFER : DecodeAll(end);
-    m_left_ms = static_cast<uint32_t>(end - std::min(KivNowMs(), end));
+    const mfxStatus status = m_overflows ? MFX_ERR_NOT_ENOUGH_BUFFER : DecodeAll();
     if (status == MFX_ERR_NONE) {
         m_result = ZEL_S_OK;
         return;
@@ -156,9 +156,10 @@ void CKivIntelHWDecode::Decode() {
     Close();
 }
 
-// Goes on until the runtime wants more than there is.
-mfxStatus CKivIntelHWDecode::DecodeAll(uint64_t end) {
-    for (uint64_t now = KivNowMs(); now < end; now = KivNowMs()) {
+// Goes on until the runtime wants more than there is. Each call in which it takes nothing counts as a
+// millisecond: by the clock, a machine that has slept would be taken for a runtime that hangs.
+mfxStatus CKivIntelHWDecode::DecodeAll() {
+    while (m_left_ms > 0) {
         const uint32_t left = m_input.DataLength;
         mfxFrameSurface1* picture = nullptr;
         mfxSyncPoint sync_point = nullptr;
@@ -170,12 +171,13 @@ mfxStatus CKivIntelHWDecode::DecodeAll(uint64_t end) {
         if (m_session.TakeFailure()) return MFX_ERR_UNKNOWN;
 
         const bool taken = m_input.DataLength < left;
+        if (!taken) --m_left_ms;
         if (status == MFX_ERR_MORE_DATA) {
             if (!taken || m_input.DataLength == 0) return MFX_ERR_NONE;
         } else if (status < MFX_ERR_NONE && status != MFX_ERR_MORE_SURFACE) {
             return status;
         } else if (sync_point) {
-            status = m_session.CoreSyncOperation(sync_point, static_cast<mfxU32>(end - now));
+            status = m_session.CoreSyncOperation(sync_point, kLongestSync);
             if (m_session.TakeFailure() || !picture) return MFX_ERR_UNKNOWN;
             if (status == MFX_WRN_IN_EXECUTION) return MFX_ERR_DEVICE_FAILED;
             if (status < MFX_ERR_NONE) return status;

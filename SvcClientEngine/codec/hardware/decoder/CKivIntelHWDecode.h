@@ -40,7 +40,7 @@ private:
     mfxStatus Open();
     mfxStatus AllocateSurfaces(const mfxFrameAllocRequest& request);
     mfxFrameSurface1* GetFreeSurface();
-    mfxStatus DecodeAll(uint64_t end);
+    mfxStatus DecodeAll();
     void OnFrameDecoded(const mfxFrameSurface1& surface);
 
     CKivIntelHWBase m_session;
@@ -49,7 +49,7 @@ private:
     std::vector<const mfxFrameSurface1*> m_given;  // to the owner, with them
     bool m_has_more = false;
     uint32_t m_losses = 0;
-    uint32_t m_left_ms = kKivHardwareWaitMs;  // of the time that a unit may take
+    uint32_t m_left_ms = kKivHardwareWaitMs;  // that the runtime may be busy with a unit
     bool m_overflows = false;                 // the runtime leaves everything
     mfxVideoParam m_param{};
     mfxBitstream m_input{};  // over the work's: what the runtime hasn't taken yet
