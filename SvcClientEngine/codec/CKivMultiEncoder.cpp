@@ -279,23 +279,24 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
             const KivResult failure = encoder->EncodeFrame(sample);
             if (failure == ZEL_S_OK) continue;
             result = failure;
-            KivLogThis(1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i, "], error=", failure);
+            KivLogEvery(30, 1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i, "], error=", failure,
+                        KivThis{this});
         }
     } else if (m_bHardWareAccelerator && m_HardWare.encoder) {
         const KivPtr<IKivEncoder> encoder = m_HardWare.encoder;
         result = encoder->EncodeFrame(sample);
         if (result != ZEL_S_OK) {
-            KivLogThis(1,
-                       "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder "
-                       "kivRet=",
-                       result);
+            KivLogEvery(30, 1,
+                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder "
+                        "kivRet=",
+                        result, KivThis{this});
         }
     }
     for (int32_t i = 0; i < m_iH264LayerNum; ++i) {
         if (m_H264[i].encoder && m_H264[i].encoder->EncodeFrame(sample) != ZEL_S_OK) {
-            KivLogThis(1,
-                       "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[",
-                       i, "] encoder");
+            KivLogEvery(30, 1,
+                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[",
+                        i, "] encoder", KivThis{this});
         }
     }
     return result;

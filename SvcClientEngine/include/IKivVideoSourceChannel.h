@@ -108,8 +108,8 @@ public:
     virtual KivResult UpdateSendingBufferStatus(uint32_t used, uint32_t level, uint32_t capacity,
                                                 uint32_t stream_index) = 0;
     virtual KivResult SetCaptureCameraCapability(int32_t count, const KivCameraCapability* capabilities) = 0;
-    // The format to open the camera with, out of those. Streams grow no larger than what meeting quality,
-    // performance and 1080p asked for then: who raises one of them asks again.
+    // The format to open the camera with. Streams grow no larger than meeting quality, performance and 1080p
+    // allow at this call: who raises one of them asks again.
     virtual KivResult GetCaptureCapability(int32_t count, const KivCameraCapability* capabilities,
                                            KivCameraCapability* chosen) = 0;
     virtual KivResult SetRTPChannel(IKivRtpChannel* channel) = 0;  // null: none

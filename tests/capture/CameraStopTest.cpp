@@ -145,8 +145,10 @@ TEST_F(CameraStopTest, CameraIsTaken) {
     EXPECT_NE(sink.Take().at(0).find("start 46024104"), std::string::npos);
     second->Stop();
     first->Stop();
-    // A start of this kind is the engine's only one.
+    // A start of this kind is the engine's only one. Only the log tells that another fails.
+    KivTesting::KeepLog(1);
     EXPECT_EQ(second->Start(false), ZEL_E_PLATFORM);
+    EXPECT_NE(KivTesting::TakeLog().find("started before"), std::string::npos);
     std::this_thread::sleep_for(700ms);
     EXPECT_TRUE(sink.Take().empty());
     for (int again = 0; again < 2; ++again) EXPECT_EQ(first->Start(true), ZEL_S_OK);

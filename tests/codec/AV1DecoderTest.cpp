@@ -426,7 +426,9 @@ TEST_F(AV1Decoder, LoadsItsLibraryOnceForAll) {
         const KivPtr<CKivAV1Decoder> decoder(new CKivAV1Decoder(MakeAllocator().Get()));
         const auto init = [&] {
             KivTesting::FailNext(fault.c_str(), 126);
+            KivTesting::KeepLog(0);
             EXPECT_EQ(decoder->Init(video_type, KIV_CODEC_AV1, 0, &owner), expected);
+            EXPECT_EQ(KivTesting::TakeLog().empty(), expected != ZEL_E_FAIL);
             EXPECT_EQ(Decode(*decoder, units), ZEL_E_POINTER);
         };
         init();

@@ -231,7 +231,8 @@ TEST_F(RtpPacker, RefusesWhatItCannotSendAndTellsWhatIsOdd) {
     output.nal_count = 2;
     m_stack.on_unit = [&] { m_packer.SetRecordSink(nullptr); };
     EXPECT_EQ(m_packer.OnOutputData(&output), ZEL_S_OK);
-    EXPECT_EQ(m_packer.OnOutputData(&output), ZEL_E_POINTER);
+    for (int i = 0; i < 300; ++i) EXPECT_EQ(m_packer.OnOutputData(&output), ZEL_E_POINTER);
+    EXPECT_NE(KivTesting::TakeLog().find("there is no RTP channel"), std::string::npos);
     EXPECT_EQ(m_stack.sent.size(), 1u);
 }
 

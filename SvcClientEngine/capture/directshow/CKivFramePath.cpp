@@ -53,11 +53,7 @@ uint32_t CKivFramePath::AdjustTime(uint32_t timestamp) const {
 void CKivFramePath::FrameDataIndication(const uint8_t* data, uint32_t length, const KivVideoFormat& format) {
     if (!m_deliverers.HasVideoDeliverer()) return;
     const auto sample = KivCopyCameraPicture(*m_allocator, format, data, length, "CKivVideoCapEngine");
-    if (!sample) {
-        KivLogEvery(30, 0,
-                    "CKivVideoCapEngine::FrameDataIndication(), Failed to GetSample on VideoSampleAllocator!");
-        return;
-    }
+    if (!sample) return;
     m_frames.Deliver(m_deliverers, sample.Get(), "CKivVideoCapEngine::FrameDataIndication",
                      ", m_detach=", m_detach);
 }

@@ -106,10 +106,16 @@ KivResult CKivVideoCapEngine::Start(bool synchronous) {
     return synchronous ? StartSync() : StartAsync();
 }
 
+// By the same answer as an asynchronous start that began.
+KivResult CKivVideoCapEngine::RefuseStart() const {
+    KivLogThis(1, "CKivVideoCapEngine::Start() it was started before");
+    return ZEL_E_PLATFORM;
+}
+
 // The result comes by the sink.
 KivResult CKivVideoCapEngine::StartAsync() {
     std::lock_guard lock(m_mutex);
-    if (m_run || m_used_up) return ZEL_E_PLATFORM;
+    if (m_run || m_used_up) return RefuseStart();
     const Run run = MakeRun();
     KivResult result = run->CreateEvents();
     if (result == ZEL_S_OK && run->Begin() != ZEL_S_OK) {
@@ -132,13 +138,13 @@ KivResult CKivVideoCapEngine::StartSync() {
     KivResult result = ZEL_S_OK;
     {
         std::lock_guard lock(m_mutex);
-        if (m_run && m_run_is_async) return ZEL_E_PLATFORM;
+        if (m_run && m_run_is_async) return RefuseStart();
         replaced = std::exchange(m_run, nullptr);
     }
     if (replaced) replaced->Stop();
     {
         std::lock_guard lock(m_mutex);
-        if (m_run) return ZEL_E_PLATFORM;
+        if (m_run) return RefuseStart();
         run = MakeRun();
         result = run->CreateEvents();
         if (result == ZEL_S_OK) result = run->StartThread();

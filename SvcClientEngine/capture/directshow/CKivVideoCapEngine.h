@@ -44,6 +44,7 @@ private:
 
     ~CKivVideoCapEngine() override;
     Run MakeRun();  // with m_mutex held
+    KivResult RefuseStart() const;
     KivResult StartAsync();
     KivResult StartSync();
     KivResult RestartWithDefaultFormat(CKivGraphRun& failed);

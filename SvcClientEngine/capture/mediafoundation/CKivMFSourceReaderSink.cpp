@@ -169,6 +169,7 @@ HRESULT CKivMFSourceReaderSink::CreateSourceReader() {
         result = platform->CreateSourceReaderFromMediaSource(m_source.Get(), attributes.Get(), m_reader.Out());
     }
     KivLogThis(2, "CKivMFSourceReaderSink::CreateSourceReader() result = ", result);
+    if (FAILED(result)) KivLogThis(0, "CKivMFSourceReaderSink::CreateSourceReader() failed, hr=", result);
     return result;
 }
 

@@ -102,7 +102,10 @@ bool KivIsWholePicture(const KivVideoFormat& format, uint32_t length, const char
 KivPtr<IKivVideoSample> KivCopyCameraPicture(IKivVideoSampleAllocator& allocator, const KivVideoFormat& format,
                                              const uint8_t* data, uint32_t length, const char* engine) {
     KivPtr<IKivVideoSample> sample;
-    if (allocator.GetSample(&format, sample.Out(), true) != ZEL_S_OK) return nullptr;
+    if (allocator.GetSample(&format, sample.Out(), true) != ZEL_S_OK) {
+        KivLogEvery(30, 0, engine, "::FrameDataIndication(), Failed to GetSample on VideoSampleAllocator!");
+        return nullptr;
+    }
     uint8_t* room = nullptr;
     uint32_t size = 0;
     sample->GetDataPointer(&room);

@@ -89,7 +89,7 @@ KivResult CKivAV1Decoder::Init(uint32_t video_type, uint32_t codec_type, uint32_
 
 KivResult CKivAV1Decoder::Open(uint32_t video_type) {
     if (const KivResult result = m_library->Open(); result != ZEL_S_OK) {
-        if (result == ZEL_E_OUTOFMEMORY) KivLogThis(0, "CKivAV1Decoder::Init(),  Init decode module failed.  ");
+        KivLogThis(0, "CKivAV1Decoder::Init(),  Init decode module failed.  ");
         return result;
     }
     if (m_Converter.Init(nullptr) == 0) return ZEL_E_FAIL;

@@ -167,8 +167,9 @@ KivResult CKivH264SvcEncoder::CreateCodec() {
     }
     const CodecEncodeParam& param = m_Translator.CodecParam();
     if (codec->Open(&param) != 0) {
-        KivLog(0, "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
-               static_cast<const void*>(&param), ",", m_Speaker);
+        KivLogEvery(30, 0,
+                    "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
+                    static_cast<const void*>(&param), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
     m_Feedback.Reset();

@@ -117,7 +117,9 @@ KivResult CKivVideoSampleGpuAllocator::GetSample(const KivVideoFormat* format, I
 }
 
 bool CKivVideoSampleGpuAllocator::IsDeviceLost() {
-    if (FAILED(m_device.device->GetDeviceRemovedReason())) m_bFatal = true;
+    const HRESULT reason = m_device.device->GetDeviceRemovedReason();
+    if (FAILED(reason) && !m_bFatal.exchange(true))
+        KivLogThis(0, "CKivVideoSampleGpuAllocator::GetSample m_bFatal = 1, hr = ", reason);
     return m_bFatal;
 }
 

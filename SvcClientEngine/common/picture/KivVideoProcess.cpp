@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "KivLog.h"
 #include "KivVideoTypes.h"
 #include "VideoProcessTrace.h"
 
@@ -12,7 +13,10 @@ KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result) {
     const int32_t code = CreateVideoProcess(&created);
     if (result) *result = code;
     KivVideoProcessPtr instance(created);
-    if (!instance || code != VP_RET_SUCCESS) return nullptr;
+    if (!instance || code != VP_RET_SUCCESS) {
+        if (!result) KivLog(0, "CreateVideoProcess failed, ret=", code, " [this=", owner, "]");
+        return nullptr;
+    }
 
     const int32_t level = GetVideoProcessTraceLevel();
     const VPTraceCallback sink = VideoProcessTraceSink;

@@ -13,7 +13,7 @@ struct KivVideoProcessDeleter {
 using KivVideoProcessPtr = std::unique_ptr<IVideoProcess, KivVideoProcessDeleter>;
 
 // An instance of the video-processing library whose lines reach the log under its owner's name. Null when the
-// library gives none; *result, where wanted, says why.
+// library gives none: *result says why, where it is wanted, and the log elsewhere.
 KivVideoProcessPtr KivCreateVideoProcess(void* owner, int32_t* result = nullptr);
 
 // A picture as the library takes it.

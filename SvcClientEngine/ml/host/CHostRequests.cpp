@@ -91,9 +91,11 @@ bool CHostRequests::ask(Road& road, const Question& question, Answers CHostChann
                 if (!late) use(answer);
             },
             static_cast<uint32_t>(std::max<int64_t>(left, 0)));
-        if (!read || !late) return read;
-        if (left <= 0) return false;
+        if (read && !late) return true;
+        if (!read || left <= 0) break;
     }
+    KivLogEvery(30, 1, "zmlipc>> KivMLHostAgent::recvFrame, no answer within ", question.bound, " ms");
+    return false;
 }
 
 bool CHostRequests::askMask(const KivModelPicture& picture, uint8_t* mask, uint32_t capacity) {

@@ -77,8 +77,10 @@ int32_t CGDIDraw::Draw(const uint8_t* frame, const BITMAPINFOHEADER* description
     const LONG width = KivWidth(*target), height = KivHeight(*target);
     // Without them the window keeps what it shows, until the next picture.
     if (!m_canvas.Prepare(out.Get(), width, height) ||
-        !m_frame.Prepare(out.Get(), KivWidth(*source), KivHeight(*source)))
+        !m_frame.Prepare(out.Get(), KivWidth(*source), KivHeight(*source))) {
+        KivLogEvery(30, 0, "CGDIDraw::Draw(), no room for the picture, errorcode=", GetLastError());
         return KIV_DRAWN;
+    }
     const auto [shown, placed] = AdjustRectsForAspectRatio(m_placing, *source, {0, 0, width, height}, 0);
     StretchFramePart(frame, *description, shown, m_frame.GetDC(), KivWidth(*source), KivHeight(*source));
     DrawPictures(m_frame.GetDC(), KivWidth(*source), KivHeight(*source), true);

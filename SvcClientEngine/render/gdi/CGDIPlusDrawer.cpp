@@ -96,6 +96,8 @@ int32_t CGDIPlusDrawer::Draw(const uint8_t* frame, const BITMAPINFOHEADER* descr
                                        KivWidth(placed), KivHeight(placed), shown.left, shown.top,
                                        KivWidth(shown), KivHeight(shown), Gdiplus::UnitPixel, m_attributes,
                                        nullptr, nullptr);
+    } else {
+        KivLogEvery(30, 0, "[CGDIPlusDrawer::Draw] No room for the picture!");
     }
     if (graphics) m_functions.DeleteGraphics(graphics);
     if (bitmap) m_functions.DisposeImage(bitmap);

@@ -92,7 +92,10 @@ KivRtpCodec ConvertCodeType(uint32_t codec_type) {
 }
 
 KivResult CKivRtpPacker::OnOutputData(const KivEncodedOutput* output) {
-    if (!m_sink) return ZEL_E_POINTER;
+    if (!m_sink) {
+        KivLogEvery(300, 1, "CKivRtpPacker::OnOutputData there is no RTP channel, so nothing is sent");
+        return ZEL_E_POINTER;
+    }
     if (output->nal_count < 0) return ZEL_E_INVALIDARG;
 
     KivEncodedUnit unit = MakeUnit(*output);

@@ -160,6 +160,7 @@ TEST_F(MLRequest, OthersWaitForTheirTurnButNotForLong) {
     const Question unanswered(160, 90, 3, 1, {PictureOrder::kKeepSilent, 0, 0});
     const int64_t faces = FindShortestTime([&] { askFaces(unanswered); });
     EXPECT_TRUE(faces >= 49 && faces < 250) << faces;
+    EXPECT_TRUE(WaitUntil([&] { return !askFaces(unanswered) && countInLog("no answer within 50 ms") > 0; }));
     const int64_t mask = FindShortestTime([&] { askMask(unanswered); });
     EXPECT_TRUE(mask >= 499 && mask < 900) << mask;
 }
