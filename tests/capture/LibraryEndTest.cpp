@@ -1,9 +1,9 @@
 #include <thread>
 
 #include "CameraHost.h"
-#include "IKivVideoRenderer.h"
 #include "KivClient.h"
 #include "LoadedLibrary.h"
+#include "ScreenHost.h"
 
 namespace kivtest {
 namespace {
@@ -76,23 +76,17 @@ WNDPROC g_below = nullptr;
 // Somebody has put a procedure in front of the renderer's, and goes on calling that one.
 TEST(RendererEndTest, AWindowThatOthersWatchKeepsTheLibrary) {
     HostedEngine engine;
-    WNDCLASSW description{};
-    description.lpfnWndProc = DefWindowProcW;
-    description.lpszClassName = u"host";
-    RegisterClassW(&description);
-    const HWND window =
-        CreateWindowExW(0, u"host", nullptr, 0, 0, 0, 10, 10, nullptr, nullptr, nullptr, nullptr);
+    const HostWindow window(10, 10);
     KivPtr<torva::IKivVideoRenderer> renderer;
     const auto make = engine.Find<decltype(TorvaKivCreateVideoRenderer)>("TorvaKivCreateVideoRenderer");
-    ASSERT_EQ(make(window, renderer.Out()), ZEL_S_OK);
+    ASSERT_EQ(make(window.Get(), renderer.Out()), ZEL_S_OK);
     const WNDPROC in_front = [](HWND told, UINT message, WPARAM wparam, LPARAM lparam) {
         return CallWindowProcW(g_below, told, message, wparam, lparam);
     };
     g_below = reinterpret_cast<WNDPROC>(
-        SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(in_front)));
+        SetWindowLongPtrW(window.Get(), GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(in_front)));
     renderer.Reset();
     ASSERT_TRUE(engine.Unload());
-    DestroyWindow(window);
 }
 
 }  // namespace

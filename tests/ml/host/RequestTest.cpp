@@ -254,6 +254,9 @@ TEST_F(MLRequest, HostsThatTalkNonsenseDoNoHarm) {
         EXPECT_TRUE(mask.isUntouched(mask.size)) << order.what;
         boxes.join();
         EXPECT_LT(MillisecondsSince(begin), 500 + kBusy) << order.what;
+        // Where no nonsense goes, so that the host is through with it: it may look like an answer.
+        EXPECT_TRUE(WaitUntil([] { return askFaces(Question(160, 90, 3, 2)); })) << order.what;
+        EXPECT_TRUE(WaitUntil([] { return askRegions(Question(64, 36, 3, 2)); })) << order.what;
         EXPECT_TRUE(WaitUntil([] { return askMask(Question(64, 36, 3, 2)); })) << order.what;
         EXPECT_TRUE(WaitUntil([] { return askBoxes(Question(64, 36, 1, 2)); })) << order.what;
     }
