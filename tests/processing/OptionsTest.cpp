@@ -169,6 +169,7 @@ TEST_F(OptionsTest, RejectProcessParamsWithoutAnOutput) {
 TEST_F(OptionsTest, ImmersivePicturesAreNeitherTurnedNorCut) {
     Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_IMMERSIVE, 1);
     Set<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEO_ROTATION, 90);
+    Set<uint8_t>(*m_pipeline, KIV_PROCESSING_OPTION_IMMERSIVE, 1);
     EXPECT_EQ(Get<uint32_t>(*m_pipeline, KIV_PROCESSING_OPTION_VIDEO_ROTATION), 0u);
     const auto picture = Pass();
     ASSERT_TRUE(picture);

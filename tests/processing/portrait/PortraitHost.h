@@ -38,7 +38,10 @@ public:
     }
     void SetFolder(const std::string&, Folder) override {}
     void SetMode(uint32_t new_mode, bool) override { mode = new_mode; }
-    void SetSkipping(bool on) override { skips = on; }
+    void SetSkipping(bool on) override {
+        skips = on;
+        ++orders;
+    }
     void UseRuntime(bool in_use) override { runtime_users += in_use ? 1 : -1; }
     uint32_t GetMode() override { return mode; }
     uint32_t GetLoadTime() override { return 7; }
@@ -49,6 +52,7 @@ public:
     std::atomic<int> asked{0};
     std::atomic<int> analysed{0};  // of them
     std::atomic<bool> skips{true};
+    std::atomic<int> orders{0};  // to skip or not
     std::atomic<uint32_t> mode{0};
     std::atomic<int> runtime_users{0};
 };

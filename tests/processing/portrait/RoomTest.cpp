@@ -304,8 +304,11 @@ TEST_F(RoomTest, IsHiddenWhereTwoFiltersGetTheSamePictures) {
         }
     }
     EXPECT_FALSE(m_finder->skips);
+    Attach(filters[0].Get());  // the other one had it look anew
+    const int before = m_finder->orders;
     Show(70);
     EXPECT_TRUE(m_finder->skips) << "while only one asks";
+    EXPECT_EQ(m_finder->orders - before, 1);
 }
 
 TEST_F(RoomTest, IsHiddenAsSoonAsItIsWanted) {
