@@ -86,7 +86,7 @@ void CPicturePreparation::OnSmallSource() {
     if (m_small_since == 0) {
         m_small_since = now;
         m_small_told = false;
-    } else if (now - m_small_since >= kSmallSourceNoticeMs && !m_small_told) {
+    } else if (now - m_small_since >= kSmallSourceNoticeMs && !m_small_told && m_notifier.HasSink()) {
         m_small_told = true;
         m_notifier.Tell(CHostNotifier::kSourceTooSmall, [](IKivVideoSourceChannelNotifySink& sink) {
             sink.OnEncoderFailure(ZEL_E_SEND_STALLED, 0);

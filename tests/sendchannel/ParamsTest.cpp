@@ -364,6 +364,28 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
     }
 }
 
+TEST_F(ParamsTest, AHostThatComesLateHearsOfNoFailureThatIsOver) {
+    NotifyRecorder notices;
+    const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_SHARE);
+    Attach(*channel);
+    KivSourceInfo window{KIV_SOURCE_SHARE, 320, 180, 5};
+    channel->SetParams(KIV_SOURCE_INFO, nullptr, &window, sizeof(window));
+    ASSERT_EQ(SetViewers(*channel, {{7, 320, 180, 300000}}), kOk);
+    ASSERT_EQ(channel->StartSend(), kOk);
+    const auto deliver = [&](int height) {
+        channel->DeliverImage(MakeSample(*m_pool, MakePicture(320, height, 0), m_time += 1000).Get());
+        KivTesting::AdvanceTime(1000000);
+    };
+    m_encoder->result = ZEL_E_FAIL;
+    for (int i = 0; i < 20; ++i) deliver(200);  // too small one way
+    m_encoder->result = kOk;
+    deliver(180);
+    channel->SetNotifySink(&notices);
+    deliver(180);
+    EXPECT_GT(notices.Count("streams"), 0);
+    EXPECT_EQ(notices.Count("failure"), 0);
+}
+
 // A started channel whose encoder was taken away, or couldn't be made, makes one with the next setting.
 TEST_F(ParamsTest, AMissingEncoderIsMadeWithTheNextSetting) {
     SendCall call;

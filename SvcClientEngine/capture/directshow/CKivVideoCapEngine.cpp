@@ -108,7 +108,7 @@ KivResult CKivVideoCapEngine::Start(bool synchronous) {
 
 // By the same answer as an asynchronous start that began.
 KivResult CKivVideoCapEngine::RefuseStart() const {
-    KivLogThis(1, "CKivVideoCapEngine::Start() it was started before");
+    KivLogThis(1, "CKivVideoCapEngine::Start() failed, it was started before");
     return ZEL_E_PLATFORM;
 }
 

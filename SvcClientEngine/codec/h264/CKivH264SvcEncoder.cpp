@@ -125,10 +125,10 @@ KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
     if (!m_pEncoder) {
         if (const KivResult result = CreateCodec(); result != ZEL_S_OK) return result;
     } else if (m_pEncoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &codec) != 0) {
-        KivLog(0,
-               "CKivH264SvcEncoder::UpdateEncodeParam, setoption(ENCODER_OPTION_SVC_ENCODE_PARAM) failed, "
-               "m_pSvcEncodingParam=",
-               static_cast<const void*>(&codec), ",", m_Speaker);
+        KivLogEvery(30, 0,
+                    "CKivH264SvcEncoder::UpdateEncodeParam, setoption(ENCODER_OPTION_SVC_ENCODE_PARAM) failed, "
+                    "m_pSvcEncodingParam=",
+                    static_cast<const void*>(&codec), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
     m_bReinitPending = false;

@@ -46,7 +46,9 @@ AMF_RESULT CKivAmfHWBase::Guard(CallName name, Function call) {
         return result;
     }
     if (result != AMF_OK && name.failure) {
-        KivLogThis(0, "CKivAmfHWBase::", name.failure, ", res return ", result);
+        static std::atomic<uint32_t> failures{0};  // of this call
+        if (!name.each_picture || failures++ % 30 == 0)
+            KivLogThis(0, "CKivAmfHWBase::", name.failure, ", res return ", result);
     }
     return result;
 }
@@ -105,8 +107,8 @@ AMF_RESULT CKivAmfHWBase::ComponentReinit(AMFComponent* component, int32_t width
 }
 
 AMF_RESULT CKivAmfHWBase::ComponentSubmitInput(AMFComponent* component, AMFData* data) {
-    const AMF_RESULT result =
-        Call({"ComponentSubmitInput"}, component, [&] { return component->SubmitInput(data); });
+    const AMF_RESULT result = Call({"ComponentSubmitInput", "ComponentSubmitInput", true}, component,
+                                   [&] { return component->SubmitInput(data); });
     KivLog(3, "CKivAmfHWBase::ComponentSubmitInput pComponent = ", static_cast<void*>(component),
            ", pData = ", static_cast<void*>(data), ", res=", result);
     return result;
@@ -211,7 +213,7 @@ AMF_RESULT CKivAmfHWBase::GetProperty(AMFPropertyStorage* storage, const WCHAR* 
 }
 
 AMF_RESULT CKivAmfHWBase::ReadOutput(AMFData* data, AMFBuffer** out, Coded& coded) {
-    return Call({"ReadOutput"}, data, [&] {
+    return Call({"ReadOutput", "ReadOutput", true}, data, [&] {
         KivAmfPtr<AMFBuffer> buffer;
         const AMF_RESULT result = data->QueryInterface(AMFBuffer::kId, reinterpret_cast<void**>(buffer.Out()));
         if (result != AMF_OK) return result;

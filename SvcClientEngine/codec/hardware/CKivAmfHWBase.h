@@ -50,6 +50,7 @@ private:
     struct CallName {
         const char* name;
         const char* failure = name;  // begins the line on a bad result; null: such results are normal
+        bool each_picture = false;   // may bring one: only one in 30 is written
     };
     template <class Function>
     amf::AMF_RESULT Guard(CallName name, Function call);

@@ -91,10 +91,15 @@ bool CHostRequests::ask(Road& road, const Question& question, Answers CHostChann
                 if (!late) use(answer);
             },
             static_cast<uint32_t>(std::max<int64_t>(left, 0)));
-        if (read && !late) return true;
+        if (read && !late) {
+            road.unanswered = 0;
+            return true;
+        }
         if (!read || left <= 0) break;
     }
-    KivLogEvery(30, 1, "zmlipc>> KivMLHostAgent::recvFrame, no answer within ", question.bound, " ms");
+    // One or two are late on a busy machine, and while models are loaded.
+    if (++road.unanswered % 30 == 3)
+        KivLog(1, "zmlipc>> KivMLHostAgent::recvFrame, no answer within ", question.bound, " ms");
     return false;
 }
 

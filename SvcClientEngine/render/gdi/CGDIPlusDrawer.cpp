@@ -97,7 +97,7 @@ int32_t CGDIPlusDrawer::Draw(const uint8_t* frame, const BITMAPINFOHEADER* descr
                                        KivWidth(shown), KivHeight(shown), Gdiplus::UnitPixel, m_attributes,
                                        nullptr, nullptr);
     } else {
-        KivLogEvery(30, 0, "[CGDIPlusDrawer::Draw] No room for the picture!");
+        KivLogEvery(30, 0, "[CGDIPlusDrawer::Draw] Create bitmap or graphics failed!");
     }
     if (graphics) m_functions.DeleteGraphics(graphics);
     if (bitmap) m_functions.DisposeImage(bitmap);

@@ -11,6 +11,7 @@
 #include "KivHardware.h"
 #include "KivHardwareRuntimes.h"
 #include "KoTime.h"
+#include "KoTimedWait.h"
 #include "LoadedLibrary.h"
 #include "ReplayCorpus.h"
 #include "RunOnMockTime.h"
@@ -390,6 +391,29 @@ TEST_F(IntelDecoder, GoesOnWhenTheMachineHasSleptInItsCalls) {
 }
 
 using IntelDecoderFailures = IntelDecoder;
+
+// However many pictures an access unit has.
+TEST_F(IntelDecoderFailures, ASlowRuntimeHasSixSecondsForAnAccessUnit) {
+    const std::vector<AccessUnit> stream = EncodeX264(160, 90, 13);
+    AccessUnit many = stream[1];
+    for (size_t i = 2; i < stream.size(); ++i)
+        many.bytes.insert(many.bytes.end(), stream[i].bytes.begin(), stream[i].bytes.end());
+    KivTesting::SetTime(1'000'000);
+    DecoderOwner shown;
+    const Decoder decoder(shown, false);
+    EXPECT_EQ(Decode(*decoder, stream[0]), ZEL_S_OK);
+    KivTesting::WatchRuntimes([](bool begins) {
+        std::mutex mutex;
+        std::condition_variable never;
+        std::unique_lock lock(mutex);
+        if (begins) KoTimedWait(never, lock, 500'000, [] { return false; });
+    });
+    EXPECT_LE(RunOnMockTime([&] { Decode(*decoder, many); }), 6000u);
+    KivTesting::WatchRuntimes(nullptr);
+    EXPECT_GT(shown.pictures.size(), 2u);
+    EXPECT_FALSE(decoder.IsHardware());
+    KivTesting::AdvanceTime(1'000'000);  // until it has ended who was left behind
+}
 
 // Whatever the runtime does, the call ends in time, and the next key frame is another try. Only where the
 // runtime hangs, all who decode with it give up.

@@ -160,7 +160,13 @@ TEST_F(MLRequest, OthersWaitForTheirTurnButNotForLong) {
     const Question unanswered(160, 90, 3, 1, {PictureOrder::kKeepSilent, 0, 0});
     const int64_t faces = FindShortestTime([&] { askFaces(unanswered); });
     EXPECT_TRUE(faces >= 49 && faces < 250) << faces;
-    EXPECT_TRUE(WaitUntil([&] { return !askFaces(unanswered) && countInLog("no answer within 50 ms") > 0; }));
+    // The log tells each time that the host stops answering.
+    const size_t told = countInLog("no answer within 50 ms");
+    for (const size_t more : {1, 2}) {
+        EXPECT_TRUE(WaitUntil([] { return askFaces(Question(160, 90, 3, 2)); }));
+        for (int i = 0; i < 3; i++) askFaces(unanswered);
+        EXPECT_EQ(countInLog("no answer within 50 ms"), told + more);
+    }
     const int64_t mask = FindShortestTime([&] { askMask(unanswered); });
     EXPECT_TRUE(mask >= 499 && mask < 900) << mask;
 }

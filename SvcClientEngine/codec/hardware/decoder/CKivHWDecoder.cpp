@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "KoTime.h"
+
 namespace torva {
 
 std::shared_ptr<IKivHWDecoder> CKivHWDecoder::Create(IKivHWDecoderSink& sink) {
@@ -31,9 +33,13 @@ KivResult CKivHWDecoder::Reset(const KivAccessUnit& unit) {
 KivResult CKivHWDecoder::DecodeFrame(const KivAccessUnit& unit) {
     if (IsLost()) return ZEL_E_FAIL;
     m_driver.Append(unit);
+    uint32_t left_ms = kKivHardwareWaitMs;  // for all of its pictures
     do {
-        const KivResult result = Run(&CKivIntelHWDecode::Decode, m_driver.GetTimeLeft());
+        const uint64_t begin = KivNowMs();
+        const KivResult result = Run(&CKivIntelHWDecode::Decode, left_ms);
         if (result != ZEL_S_OK) return result;
+        const uint64_t spent = KivNowMs() - begin;
+        if (spent <= left_ms) left_ms -= static_cast<uint32_t>(spent);  // else the machine has slept
         for (const KivPictureView& picture : m_driver.GetPictures()) m_sink.OnDecoded(picture, unit.time_stamp);
     } while (m_driver.HasMore());
     return ZEL_S_OK;

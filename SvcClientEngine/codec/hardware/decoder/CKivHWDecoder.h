@@ -8,8 +8,8 @@
 
 namespace torva {
 
-// H.264 on Intel's graphics adapters. An access unit's pictures come within its call, which gives up a runtime
-// that doesn't answer for six seconds. Once one has lost the device, so have all.
+// H.264 on Intel's graphics adapters. An access unit's pictures come within its call, which takes six seconds
+// at most. Once one has lost the device, so have all.
 class CKivHWDecoder final : public IKivHWDecoder {
 public:
     // Null: there is no runtime, or it is lost.

@@ -19,7 +19,6 @@ public:
 
     // The owner's, between the steps
     void Append(const KivAccessUnit& unit);  // before Decode
-    uint32_t GetTimeLeft() const { return m_left_ms; }
     KivResult GetResult() const { return m_result; }
     bool IsLost() const { return m_left_ms == 0 || m_losses == kMostLosses; }      // for good
     const std::vector<KivPictureView>& GetPictures() const { return m_pictures; }  // until the next step
@@ -49,7 +48,7 @@ private:
     std::vector<const mfxFrameSurface1*> m_given;  // to the owner, with them
     bool m_has_more = false;
     uint32_t m_losses = 0;
-    uint32_t m_left_ms = kKivHardwareWaitMs;  // that the runtime may be busy with a unit
+    uint32_t m_left_ms = kKivHardwareWaitMs;  // that the runtime may be busy
     bool m_overflows = false;                 // the runtime leaves everything
     mfxVideoParam m_param{};
     mfxBitstream m_input{};  // over the work's: what the runtime hasn't taken yet

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "CKivHwProtectionGuard.h"
-#include "KivLog.h"
+#include "KivSpeaker.h"
 #include "KivString.h"
 
 using namespace amf;
@@ -210,10 +210,12 @@ bool CKivAmfHWEncodeAdapter::Submit(const KivHWPictureInput& input) {
     const AMF_RESULT result = m_runtime.ComponentSubmitInput(m_pAmfEncoder.Get(), surface.Get());
     m_inputFull = IsInputFull(result);
     if (m_inputFull) {
-        KivLogThis(1,
-                   "CKivAmfHWEncodeAdapter::EncodeFrame() INPUT FULL. ComponentSubmitInput status = ", result);
+        KivLogEvery(30, 1,
+                    "CKivAmfHWEncodeAdapter::EncodeFrame() INPUT FULL. ComponentSubmitInput status = ", result,
+                    KivThis{this});
     } else if (result != AMF_OK) {
-        KivLogThis(0, "CKivAmfHWEncodeAdapter::EncodeFrame() ComponentSubmitInput status = ", result);
+        KivLogEvery(30, 0, "CKivAmfHWEncodeAdapter::EncodeFrame() ComponentSubmitInput status = ", result,
+                    KivThis{this});
     }
     return result == AMF_OK;
 }

@@ -219,9 +219,13 @@ std::optional<KivHWCodedPicture> CKivIntelHWEncodeAdapter::Collect() {
 }
 
 void CKivIntelHWEncodeAdapter::OnFailure(mfxStatus status) {
-    KivLogThis(0,
-               "CKivIntelHWEncodeAdapter::Encode error reported by hw status = ", static_cast<int32_t>(status));
-    if (!IsFatal(status)) return;
+    constexpr const char* kText = "CKivIntelHWEncodeAdapter::Encode error reported by hw status = ";
+    const auto code = static_cast<int32_t>(status);
+    if (!IsFatal(status)) {  // the next picture may bring it again
+        KivLogEvery(30, 0, kText, code, KivThis{this});
+        return;
+    }
+    KivLogThis(0, kText, code);
     m_session.SetFatalStatus(status);
     Fail(static_cast<KivResult>(status));
 }
