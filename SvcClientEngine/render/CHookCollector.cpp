@@ -54,7 +54,8 @@ void CHookCollector::Remove(HWND window, IWindowGuest* guest) {
         const auto found = m_hooks.find(window);
         if (found == m_hooks.end() || std::erase(found->second.guests, guest) == 0) return;
         if (!found->second.guests.empty()) return;
-        if (!IsWindow(window) || GetProcedure(window) == &OnMessage) {
+        const WNDPROC now = GetProcedure(window);  // the host may have put its own back, past ours
+        if (!IsWindow(window) || now == &OnMessage || now == found->second.host_procedure) {
             SetProcedure(window, found->second.host_procedure);
             m_hooks.erase(found);
             return;

@@ -71,6 +71,19 @@ TEST(NotifierEndTest, AWindowThatIsToCloseKeepsTheLibrary) {
     KivTesting::PumpMessages();
 }
 
+// Also where the host has put its window's own procedure back.
+TEST(UnloadingTest, AHostThatHasLetGoOfItsRendererUnloadsTheLibrary) {
+    HostedEngine engine;
+    const HostWindow window(10, 10);
+    const LONG_PTR own = GetWindowLongPtrW(window.Get(), GWLP_WNDPROC);
+    KivPtr<torva::IKivVideoRenderer> renderer;
+    const auto make = engine.Find<decltype(TorvaKivCreateVideoRenderer)>("TorvaKivCreateVideoRenderer");
+    ASSERT_EQ(make(window.Get(), renderer.Out()), ZEL_S_OK);
+    SetWindowLongPtrW(window.Get(), GWLP_WNDPROC, own);
+    renderer.Reset();
+    EXPECT_FALSE(engine.Unload());
+}
+
 WNDPROC g_below = nullptr;
 
 // Somebody has put a procedure in front of the renderer's, and goes on calling that one.

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "CKivBaseVideoCapDevice.h"
 #include "CMFBufferLock.h"
 #include "KivCatchNoMemory.h"
 #include "KivFrameRate.h"
@@ -72,6 +73,7 @@ public:
 private:
     ~CReadCallback() = default;
 
+    const KivCameraInUse m_in_use;  // the system's last calls may come when the camera has ended
     const std::shared_ptr<CKivMFSourceReaderSink> m_sink;
     const uint32_t m_reader;
     std::atomic<ULONG> m_references{0};

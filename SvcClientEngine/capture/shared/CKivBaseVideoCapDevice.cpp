@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <system_error>
+#include <utility>
 
 #include "CKivCallGate.h"
 #include "CKivLateRelease.h"
@@ -31,11 +32,21 @@ bool IsFresh(const KivCameraCapabilityRecord& record, uint64_t now) {
 struct Cameras {
     std::mutex mutex;
     std::condition_variable last_ended;
-    uint32_t count = 0;  // guarded by mutex
+    uint32_t count = 0;    // guarded by mutex, like the next
+    bool closing = false;  // there have been some since the engine's last end
 };
 Cameras& GetCameras() {
     static KivLasting<Cameras> cameras;
     return *cameras;
+}
+
+// The utility library's thread may still be on its way out of the last camera's end.
+bool IsUtilityThreadThrough() {
+    AKoThread* const thread = GetThread(0);
+    const CKoTimeValue limit = CKoTimeValue::FromMicroseconds(kKivLongestCallMs * 1000);
+    return !thread || KivCatchNoMemory(false, [&] {
+        return KoGetEventQueue(thread)->SendEvent(new CKoInvokeEvent([] {}), &limit) == ZEL_S_OK;
+    });
 }
 
 KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCameraCapability* capability) {
@@ -46,17 +57,21 @@ KivResult Pick(const KivCameraCapabilities& capabilities, int32_t index, KivCame
 
 }  // namespace
 
-CKivBaseVideoCapDevice::CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {
-    m_store.SetCallId(0);  // cameras belong to no call
+KivCameraInUse::KivCameraInUse() {
     Cameras& cameras = GetCameras();
     std::lock_guard lock(cameras.mutex);
     ++cameras.count;
+    cameras.closing = true;
 }
 
-CKivBaseVideoCapDevice::~CKivBaseVideoCapDevice() {
+KivCameraInUse::~KivCameraInUse() {
     Cameras& cameras = GetCameras();
     std::lock_guard lock(cameras.mutex);
     if (--cameras.count == 0) cameras.last_ended.notify_all();
+}
+
+CKivBaseVideoCapDevice::CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {
+    m_store.SetCallId(0);  // cameras belong to no call
 }
 
 void KivAwaitLastCamera() {
@@ -64,8 +79,9 @@ void KivAwaitLastCamera() {
     std::unique_lock lock(cameras.mutex);
     KoTimedWait(cameras.last_ended, lock, kKivLongestCallMs * 1000, [&] { return cameras.count == 0; });
     const uint32_t left = cameras.count;
+    const bool closing = std::exchange(cameras.closing, left != 0);
     lock.unlock();
-    if (left == 0) return;
+    if (!closing || (left == 0 && IsUtilityThreadThrough())) return;
     KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);
     KivStayLoaded();
 }

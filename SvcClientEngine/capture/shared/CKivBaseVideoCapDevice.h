@@ -16,6 +16,13 @@ namespace torva {
 // The cameras of one vendor have a privacy shutter that they tell of; the setting names it, as "0X046D".
 bool KivIsShutterVendor(const std::string& vendor_id);
 
+// A camera, or who may still be called for one: the engine's end waits for them, as a host may unload it then.
+struct KivCameraInUse {
+    KivCameraInUse();
+    ~KivCameraInUse();
+    KivCameraInUse(const KivCameraInUse&) = delete;
+};
+
 // What the cameras of both systems have in common. Their lists of formats are slow to get, so they are read
 // once for the process, on a thread of their own, and kept by the host for thirty days.
 //
@@ -53,9 +60,8 @@ protected:
     };
 
     explicit CKivBaseVideoCapDevice(const Kind& kind);
-    // Waits for a reading's last steps.
-    ~CKivBaseVideoCapDevice() override;
-    void WaitForQuery();  // the same, told in the log
+    ~CKivBaseVideoCapDevice() override = default;  // waits for a reading's last steps
+    void WaitForQuery();                           // the same, told in the log
 
     // Any thread may call these; the names stay the same as long as the camera is known.
     virtual KivWString GetUniqueNameString() = 0;  // whole; empty: it has none
@@ -74,6 +80,7 @@ private:
     KivResult GetCapabilityFromClient(KivCameraCapabilityRecord* record);
     void NotifyCapQueryResult(KivResult result);
 
+    const KivCameraInUse m_in_use;  // goes last
     const Kind m_kind;
     CKivHostLink<IKivVideoCapDeviceSink> m_sink;
     std::atomic<uint32_t> m_query_ms{UINT32_MAX};

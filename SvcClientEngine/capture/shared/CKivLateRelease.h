@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
+#include <utility>
 
 #include "IPnUnknown.h"
 #include "KoThread.h"
@@ -15,20 +17,34 @@ public:
     CKivLateRelease(const CKivLateRelease&) = delete;
     CKivLateRelease& operator=(const CKivLateRelease&) = delete;
     ~CKivLateRelease() {
-        IKoEvent* const event = m_event.release();  // stays as it is when the process ends
-        if (AKoThread* const thread = GetThread(0)) KoGetEventQueue(thread)->PostEvent(event);
+        IKoEvent* const event = m_event.release();
+        if (AKoThread* const thread = GetThread(0)) {
+            KoGetEventQueue(thread)->PostEvent(event);
+        } else {
+            event->OnDestorySelf();
+        }
     }
 
 private:
     // Only its run gives the object back: an event that is refused is destroyed on the thread that posted it.
+    // The process is ending then, and both stay where the leak checker finds them.
     struct Event final : IKoEvent {
         explicit Event(IPnUnknown* object) : kept(object) { kept->AddRef(); }
         KivResult OnEventFire() override {
-            kept->Release();
+            std::exchange(kept, nullptr)->Release();
             return ZEL_S_OK;
         }
+        void OnDestorySelf() override {
+            if (kept) {
+                before = last.exchange(this);
+            } else {
+                delete this;
+            }
+        }
 
-        IPnUnknown* const kept;
+        IPnUnknown* kept;
+        Event* before = nullptr;
+        static inline std::atomic<Event*> last{nullptr};
     };
 
     std::unique_ptr<Event> m_event;
