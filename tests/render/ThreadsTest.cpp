@@ -228,7 +228,8 @@ TEST_F(Threads, NobodyWaitsLongWhileTwoWindowsAreResized) {
                     renderer->UnLock();
                 }
             });
-            std::this_thread::yield();
+            // Locks aren't fair: who takes one again at once may keep the others out for seconds.
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
     });
     std::thread one([&] { RunWindow(1); }), other([&] { RunWindow(2); });
