@@ -107,7 +107,7 @@ AMF_RESULT CKivAmfHWBase::ComponentReinit(AMFComponent* component, int32_t width
 }
 
 AMF_RESULT CKivAmfHWBase::ComponentSubmitInput(AMFComponent* component, AMFData* data) {
-    const AMF_RESULT result = Call({"ComponentSubmitInput", "ComponentSubmitInput", true}, component,
+    const AMF_RESULT result = Call({.name = "ComponentSubmitInput", .each_picture = true}, component,
                                    [&] { return component->SubmitInput(data); });
     KivLog(3, "CKivAmfHWBase::ComponentSubmitInput pComponent = ", static_cast<void*>(component),
            ", pData = ", static_cast<void*>(data), ", res=", result);
@@ -213,7 +213,7 @@ AMF_RESULT CKivAmfHWBase::GetProperty(AMFPropertyStorage* storage, const WCHAR* 
 }
 
 AMF_RESULT CKivAmfHWBase::ReadOutput(AMFData* data, AMFBuffer** out, Coded& coded) {
-    return Call({"ReadOutput", "ReadOutput", true}, data, [&] {
+    return Call({.name = "ReadOutput", .each_picture = true}, data, [&] {
         KivAmfPtr<AMFBuffer> buffer;
         const AMF_RESULT result = data->QueryInterface(AMFBuffer::kId, reinterpret_cast<void**>(buffer.Out()));
         if (result != AMF_OK) return result;
