@@ -1,7 +1,9 @@
+#include <future>
 #include <thread>
 
 #include "CameraHost.h"
 #include "KivClient.h"
+#include "KoThread.h"
 #include "LoadedLibrary.h"
 #include "ScreenHost.h"
 
@@ -82,6 +84,22 @@ TEST(UnloadingTest, AHostThatHasLetGoOfItsRendererUnloadsTheLibrary) {
     SetWindowLongPtrW(window.Get(), GWLP_WNDPROC, own);
     renderer.Reset();
     EXPECT_FALSE(engine.Unload());
+}
+
+// Nobody waits for a thread that is busy with the host's work, unless a camera has just ended there.
+TEST(BusyThreadTest, AHostThatHasEndedItsCamerasUnloadsTheLibrary) {
+    HostedEngine engine;
+    KivPtr<torva::IKivEnumVideoCapDevice> cameras;
+    const auto list =
+        engine.Find<decltype(TorvaKivCreateEnumVideoCapDevice)>("TorvaKivCreateEnumVideoCapDevice");
+    ASSERT_EQ(list(0, cameras.Out()), ZEL_S_OK);
+    for (Device device; cameras->Next(device.Out()) == ZEL_S_OK;) device.Reset();
+    cameras.Reset();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1300));
+    std::promise<void> done;
+    KoPostInvoke(GetThread(0), [end = done.get_future().share()] { end.wait(); });
+    EXPECT_FALSE(engine.Unload());
+    done.set_value();
 }
 
 WNDPROC g_below = nullptr;

@@ -32,15 +32,16 @@ bool IsFresh(const KivCameraCapabilityRecord& record, uint64_t now) {
 struct Cameras {
     std::mutex mutex;
     std::condition_variable last_ended;
-    uint32_t count = 0;    // guarded by mutex, like the next
-    bool closing = false;  // there have been some since the engine's last end
+    uint32_t count = 0;     // guarded by mutex, like the next
+    uint64_t end_time = 0;  // ms: when the last one went
 };
 Cameras& GetCameras() {
     static KivLasting<Cameras> cameras;
     return *cameras;
 }
 
-// The utility library's thread may still be on its way out of the last camera's end.
+// The utility library's thread may still be on its way out of the last camera's end. To be asked only right
+// behind that: later it may be busy with the host's work, or gone with the process.
 bool IsUtilityThreadThrough() {
     AKoThread* const thread = GetThread(0);
     const CKoTimeValue limit = CKoTimeValue::FromMicroseconds(kKivLongestCallMs * 1000);
@@ -61,13 +62,14 @@ KivCameraInUse::KivCameraInUse() {
     Cameras& cameras = GetCameras();
     std::lock_guard lock(cameras.mutex);
     ++cameras.count;
-    cameras.closing = true;
 }
 
 KivCameraInUse::~KivCameraInUse() {
     Cameras& cameras = GetCameras();
     std::lock_guard lock(cameras.mutex);
-    if (--cameras.count == 0) cameras.last_ended.notify_all();
+    if (--cameras.count != 0) return;
+    cameras.end_time = KivNowMs();
+    cameras.last_ended.notify_all();
 }
 
 CKivBaseVideoCapDevice::CKivBaseVideoCapDevice(const Kind& kind) : m_kind(kind) {
@@ -79,9 +81,9 @@ void KivAwaitLastCamera() {
     std::unique_lock lock(cameras.mutex);
     KoTimedWait(cameras.last_ended, lock, kKivLongestCallMs * 1000, [&] { return cameras.count == 0; });
     const uint32_t left = cameras.count;
-    const bool closing = std::exchange(cameras.closing, left != 0);
+    const bool just_ended = KivNowMs() - cameras.end_time < kKivLongestCallMs;
     lock.unlock();
-    if (!closing || (left == 0 && IsUtilityThreadThrough())) return;
+    if (left == 0 && (!just_ended || IsUtilityThreadThrough())) return;
     KivLog(1, "KivAwaitLastCamera(), cameras left: ", left);
     KivStayLoaded();
 }
