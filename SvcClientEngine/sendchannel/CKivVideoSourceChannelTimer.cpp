@@ -56,6 +56,7 @@ void CKivVideoSourceChannel::CheckMinute() {
     const uint64_t now = KivNowMs();
     if (now - m_minute < 60000) return;
     m_minute = now;
+    if (!m_notifier.HasSink()) return;  // one that comes later would hear of this minute beside its own
     m_notifier.Tell(CHostNotifier::kMinutePassed,
                     [](IKivVideoSourceChannelNotifySink& sink) { sink.OnMinutePassed(); });
 }

@@ -364,7 +364,7 @@ TEST_F(ParamsTest, FailuresOfTheEncoderAreToldAndRemembered) {
     }
 }
 
-TEST_F(ParamsTest, AHostThatComesLateHearsOfNoFailureThatIsOver) {
+TEST_F(ParamsTest, AHostThatComesLateHearsOfNothingThatIsOver) {
     NotifyRecorder notices;
     const KivPtr<CKivVideoSourceChannel> channel = MakeSourceChannel(KIV_SOURCE_SHARE);
     Attach(*channel);
@@ -377,13 +377,14 @@ TEST_F(ParamsTest, AHostThatComesLateHearsOfNoFailureThatIsOver) {
         KivTesting::AdvanceTime(1000000);
     };
     m_encoder->result = ZEL_E_FAIL;
-    for (int i = 0; i < 20; ++i) deliver(200);  // too small one way
+    for (int i = 0; i < 70; ++i) deliver(200);  // too small one way
     m_encoder->result = kOk;
     deliver(180);
     channel->SetNotifySink(&notices);
     deliver(180);
     EXPECT_GT(notices.Count("streams"), 0);
     EXPECT_EQ(notices.Count("failure"), 0);
+    EXPECT_EQ(notices.Count("minute"), 0);
 }
 
 // A started channel whose encoder was taken away, or couldn't be made, makes one with the next setting.
