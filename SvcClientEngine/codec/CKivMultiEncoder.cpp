@@ -113,6 +113,7 @@ bool CKivMultiEncoder::Make(Coder& coder, KivEncoderMaker maker) {
     coder.encoder = KivAdopt(maker(&coder.param, m_pEncoderSink));
     if (!coder.encoder) return false;
     coder.stream = GetStream(coder.param);
+    coder.failures = 0;
     if (m_pDataSink) coder.encoder->SetDataSink(m_pDataSink);
     m_KeptOptions.GiveTo(*coder.encoder);
     for (const KivVideoStrategy& strategy : m_VideoStrategies) {
@@ -279,24 +280,25 @@ KivResult CKivMultiEncoder::EncodeFrame(IKivVideoSample* sample) {
             const KivResult failure = encoder->EncodeFrame(sample);
             if (failure == ZEL_S_OK) continue;
             result = failure;
-            KivLogEvery(30, 1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i, "], error=", failure,
-                        KivThis{this});
+            KivLogEveryOf(m_AV1[i].failures, 30, 1, "CKivMultiEncoder::EncodeFrame() failed, AV1 encoder[", i,
+                          "], error=", failure, KivThis{this});
         }
     } else if (m_bHardWareAccelerator && m_HardWare.encoder) {
         const KivPtr<IKivEncoder> encoder = m_HardWare.encoder;
         result = encoder->EncodeFrame(sample);
         if (result != ZEL_S_OK) {
-            KivLogEvery(30, 1,
-                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder "
-                        "kivRet=",
-                        result, KivThis{this});
+            KivLogEveryOf(
+                m_HardWare.failures, 30, 1,
+                "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, hardware encoder kivRet=",
+                result, KivThis{this});
         }
     }
     for (int32_t i = 0; i < m_iH264LayerNum; ++i) {
         if (m_H264[i].encoder && m_H264[i].encoder->EncodeFrame(sample) != ZEL_S_OK) {
-            KivLogEvery(30, 1,
-                        "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[",
-                        i, "] encoder", KivThis{this});
+            KivLogEveryOf(
+                m_H264[i].failures, 30, 1,
+                "CKivMultiEncoder::EncodeFrame(IKivVideoSample *pVideoSample) failed, m_pH264Encoder[", i,
+                "] encoder", KivThis{this});
         }
     }
     return result;

@@ -54,6 +54,7 @@ private:
         KivPtr<IKivEncoder> encoder;
         KivEncodeParam param{};
         std::optional<Stream> stream;  // that its last record gave it
+        uint32_t failures = 0;         // of the encoder
     };
     using Coders = std::array<Coder, kMaxEncodeStreams>;
     using Streams = std::bitset<kMaxEncodeStreams>;

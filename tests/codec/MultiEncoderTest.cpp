@@ -306,6 +306,23 @@ TEST_F(MultiEncoder, GivesEachEncoderItsPartOfTheRecord) {
     }
 }
 
+TEST_F(MultiEncoder, TheLogNamesEachEncoderThatFails) {
+    const CKivEncoderCreateParam software{0, 0, 0};
+    const KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 250000}});
+    for (int call = 0; call < 2; ++call) {
+        uint32_t ware_type = KIV_ENCODER_MULTI_SIMUL;
+        const KivPtr<IKivEncoder> encoder = KivAdopt(KivVideoEncoderFactory::GetInstance()->CreateVideoEncoder(
+            &record, &ware_type, &m_owner, &software));
+        SetSource(*encoder, KIV_SOURCE_VIDEO);
+        KivTesting::KeepLog(1);
+        KivTesting::FailNext("CodecEncoder::EncodePicture", 5, 2);
+        encoder->EncodeFrame(MakeSample(*m_allocator, MakePicture(320, 180, 0), 0).Get());
+        const std::string log = KivTesting::TakeLog();
+        for (const char* part : {"m_pH264Encoder[0]", "m_pH264Encoder[1]", "iret=5"})
+            EXPECT_NE(log.find(part), std::string::npos) << call << part;
+    }
+}
+
 TEST_F(MultiEncoder, CodesSimulcastThroughTheFactory) {
     const CKivEncoderCreateParam everything{1, 1, 1};
     KivEncodeParam record = MakeRecord({{160, 90, 100000}, {320, 180, 250000}, {640, 360, 700000}});

@@ -33,3 +33,9 @@ template <class... Values>
         static std::atomic<uint32_t> kiv_count{0};                                                    \
         if (kiv_count.fetch_add(1, std::memory_order_relaxed) % (n) == 0) KivLog(level, __VA_ARGS__); \
     } while (false)
+
+// The same by a count that the speaker keeps, so that others' failures don't hide his first.
+#define KivLogEveryOf(count, n, level, ...)                   \
+    do {                                                      \
+        if ((count)++ % (n) == 0) KivLog(level, __VA_ARGS__); \
+    } while (false)

@@ -125,10 +125,11 @@ KivResult CKivH264SvcEncoder::UpdateEncodeParam() {
     if (!m_pEncoder) {
         if (const KivResult result = CreateCodec(); result != ZEL_S_OK) return result;
     } else if (m_pEncoder->SetParam(ENCODER_OPTION_SVC_ENCODE_PARAM, &codec) != 0) {
-        KivLogEvery(30, 0,
-                    "CKivH264SvcEncoder::UpdateEncodeParam, setoption(ENCODER_OPTION_SVC_ENCODE_PARAM) failed, "
-                    "m_pSvcEncodingParam=",
-                    static_cast<const void*>(&codec), ",", m_Speaker);
+        KivLogEveryOf(
+            m_Failures.params, 30, 0,
+            "CKivH264SvcEncoder::UpdateEncodeParam, setoption(ENCODER_OPTION_SVC_ENCODE_PARAM) failed, "
+            "m_pSvcEncodingParam=",
+            static_cast<const void*>(&codec), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
     m_bReinitPending = false;
@@ -167,9 +168,10 @@ KivResult CKivH264SvcEncoder::CreateCodec() {
     }
     const CodecEncodeParam& param = m_Translator.CodecParam();
     if (codec->Open(&param) != 0) {
-        KivLogEvery(30, 0,
-                    "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
-                    static_cast<const void*>(&param), ",", m_Speaker);
+        KivLogEveryOf(
+            m_Failures.opening, 30, 0,
+            "CKivH264SvcEncoder::UpdateEncodeParam, Initialize m_pEncoder failed m_pSvcEncodingParam=",
+            static_cast<const void*>(&param), ",", m_Speaker);
         return ZEL_E_FAIL;
     }
     m_Feedback.Reset();

@@ -108,6 +108,9 @@ private:
     CodecEncodeParam m_CodedParam{};
     KivH264Options m_Options;
     bool m_bReinitPending = true;
+    struct {
+        uint32_t params = 0, opening = 0, pictures = 0, types = 0;
+    } m_Failures;  // of the codec, for the log
 
     KivH264Input m_Input;
     CFrameRateMonitor m_FrameRateMonitor;

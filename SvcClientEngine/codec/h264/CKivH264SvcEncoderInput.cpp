@@ -60,11 +60,13 @@ KivResult CKivH264SvcEncoder::EncodeFrame(IKivVideoSample* sample) {
     const int32_t result = codec->EncodePicture(&source, &m_FrameBSInfo);
     picture.Reset();
     if (result != 0) {
-        KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame failed, iret=", result, ",", m_Speaker);
+        KivLogEveryOf(m_Failures.pictures, 30, 0, "CKivH264SvcEncoder::EncodeFrame failed, iret=", result, ",",
+                      m_Speaker);
         return ZEL_E_FAIL;
     }
     if (m_FrameBSInfo.frame_type == CODEC_FRAME_INVALID) {
-        KivLogEvery(30, 0, "CKivH264SvcEncoder::EncodeFrame failed, videoFrameTypeInvalid,", m_Speaker);
+        KivLogEveryOf(m_Failures.types, 30, 0, "CKivH264SvcEncoder::EncodeFrame failed, videoFrameTypeInvalid,",
+                      m_Speaker);
         return ZEL_E_FAIL;
     }
     if (m_FrameBSInfo.frame_type == CODEC_FRAME_SKIPPED) {

@@ -46,8 +46,7 @@ AMF_RESULT CKivAmfHWBase::Guard(CallName name, Function call) {
         return result;
     }
     if (result != AMF_OK && name.failure) {
-        static std::atomic<uint32_t> failures{0};  // of this call
-        if (!name.each_picture || failures++ % 30 == 0)
+        if (!name.count || (*name.count)++ % 30 == 0)
             KivLogThis(0, "CKivAmfHWBase::", name.failure, ", res return ", result);
     }
     return result;
@@ -107,7 +106,7 @@ AMF_RESULT CKivAmfHWBase::ComponentReinit(AMFComponent* component, int32_t width
 }
 
 AMF_RESULT CKivAmfHWBase::ComponentSubmitInput(AMFComponent* component, AMFData* data) {
-    const AMF_RESULT result = Call({.name = "ComponentSubmitInput", .each_picture = true}, component,
+    const AMF_RESULT result = Call({.name = "ComponentSubmitInput", .count = &m_failed_inputs}, component,
                                    [&] { return component->SubmitInput(data); });
     KivLog(3, "CKivAmfHWBase::ComponentSubmitInput pComponent = ", static_cast<void*>(component),
            ", pData = ", static_cast<void*>(data), ", res=", result);
@@ -213,7 +212,7 @@ AMF_RESULT CKivAmfHWBase::GetProperty(AMFPropertyStorage* storage, const WCHAR* 
 }
 
 AMF_RESULT CKivAmfHWBase::ReadOutput(AMFData* data, AMFBuffer** out, Coded& coded) {
-    return Call({.name = "ReadOutput", .each_picture = true}, data, [&] {
+    return Call({.name = "ReadOutput", .count = &m_failed_outputs}, data, [&] {
         KivAmfPtr<AMFBuffer> buffer;
         const AMF_RESULT result = data->QueryInterface(AMFBuffer::kId, reinterpret_cast<void**>(buffer.Out()));
         if (result != AMF_OK) return result;

@@ -50,7 +50,7 @@ private:
     struct CallName {
         const char* name;
         const char* failure = name;  // begins the line on a bad result; null: such results are normal
-        bool each_picture = false;   // may bring one: only one in 30 is written
+        uint32_t* count = nullptr;   // of those that may come with each picture: one in 30 is written
     };
     template <class Function>
     amf::AMF_RESULT Guard(CallName name, Function call);
@@ -60,6 +60,8 @@ private:
                                amf::AMFVariantStruct variant, int64_t shown);
 
     amf::AMFFactory* m_pFactory = nullptr;  // the runtime's own
+    uint32_t m_failed_inputs = 0;
+    uint32_t m_failed_outputs = 0;
 };
 
 }  // namespace torva

@@ -92,13 +92,13 @@ bool CHostRequests::ask(Road& road, const Question& question, Answers CHostChann
             },
             static_cast<uint32_t>(std::max<int64_t>(left, 0)));
         if (read && !late) {
-            road.unanswered = 0;
+            road.unanswered[question.task] = 0;
             return true;
         }
         if (!read || left <= 0) break;
     }
     // One or two are late on a busy machine, and while models are loaded.
-    if (++road.unanswered % 30 == 3)
+    if (++road.unanswered[question.task] % 30 == 3)
         KivLog(1, "zmlipc>> KivMLHostAgent::recvFrame, no answer within ", question.bound, " ms");
     return false;
 }

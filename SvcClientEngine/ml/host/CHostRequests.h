@@ -32,7 +32,7 @@ private:
     struct Road {
         ipc::FrameChannel CHostChannels::*const pictures;
         CRequestTurn turn;
-        uint32_t unanswered = 0;  // in a row; for who has the turn
+        uint32_t unanswered[ipc::Frame::kScreenRoi + 1]{};  // in a row, by task; for who has the turn
     };
     struct Question;
 

@@ -353,6 +353,16 @@ TEST_P(HardwareEncoder, IsLostWhenNothingComesForSixSeconds) {
     EXPECT_NE(encode(16500), ZEL_S_OK);
 }
 
+TEST_P(HardwareEncoder, TellsItsFirstFailureWhateverOthersHaveTold) {
+    for (int call = 0; call < 2; ++call) {
+        const KivPtr<IKivEncoder> encoder = Make(MakeRecord({{480, 270, 500000, 10}}));
+        KivTesting::KeepLog(1);
+        KivTesting::FailNext(GetParam().submit, GetParam().failures[0], 1);
+        encoder->EncodeFrame(MakeSample(*m_allocator, MakeWaves(480, 270, 0), 100).Get());
+        EXPECT_FALSE(KivTesting::TakeLog().empty()) << call;
+    }
+}
+
 TEST_P(HardwareEncoder, WhatCantBeIsRefused) {
     const KivEncodeParam record = MakeRecord({{640, 360, 1000000}});
     const KivPtr<IKivEncoder> encoder = Make(record);

@@ -160,11 +160,14 @@ TEST_F(MLRequest, OthersWaitForTheirTurnButNotForLong) {
     const Question unanswered(160, 90, 3, 1, {PictureOrder::kKeepSilent, 0, 0});
     const int64_t faces = FindShortestTime([&] { askFaces(unanswered); });
     EXPECT_TRUE(faces >= 49 && faces < 250) << faces;
-    // The log tells each time that the host stops answering.
+    // The log tells each time that a model stops answering, also while others go on.
     const size_t told = countInLog("no answer within 50 ms");
     for (const size_t more : {1, 2}) {
         EXPECT_TRUE(WaitUntil([] { return askFaces(Question(160, 90, 3, 2)); }));
-        for (int i = 0; i < 3; i++) askFaces(unanswered);
+        for (int i = 0; i < 3; i++) {
+            askFaces(unanswered);
+            askMask(Question(160, 90, 3, 2));
+        }
         EXPECT_EQ(countInLog("no answer within 50 ms"), told + more);
     }
     const int64_t mask = FindShortestTime([&] { askMask(unanswered); });

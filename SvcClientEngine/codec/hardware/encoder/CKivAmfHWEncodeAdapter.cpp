@@ -210,12 +210,13 @@ bool CKivAmfHWEncodeAdapter::Submit(const KivHWPictureInput& input) {
     const AMF_RESULT result = m_runtime.ComponentSubmitInput(m_pAmfEncoder.Get(), surface.Get());
     m_inputFull = IsInputFull(result);
     if (m_inputFull) {
-        KivLogEvery(30, 1,
-                    "CKivAmfHWEncodeAdapter::EncodeFrame() INPUT FULL. ComponentSubmitInput status = ", result,
-                    KivThis{this});
+        KivLogEveryOf(m_fullInputs, 30, 1,
+                      "CKivAmfHWEncodeAdapter::EncodeFrame() INPUT FULL. ComponentSubmitInput status = ",
+                      result, KivThis{this});
     } else if (result != AMF_OK) {
-        KivLogEvery(30, 0, "CKivAmfHWEncodeAdapter::EncodeFrame() ComponentSubmitInput status = ", result,
-                    KivThis{this});
+        KivLogEveryOf(m_refusedInputs, 30, 0,
+                      "CKivAmfHWEncodeAdapter::EncodeFrame() ComponentSubmitInput status = ", result,
+                      KivThis{this});
     }
     return result == AMF_OK;
 }

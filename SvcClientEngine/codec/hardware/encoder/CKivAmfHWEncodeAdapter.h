@@ -44,6 +44,8 @@ private:
     int64_t m_maxTemporalLayers = 2;
     int64_t m_isRoiSupported = 0;
     bool m_inputFull = false;  // the next picture isn't offered
+    uint32_t m_fullInputs = 0;
+    uint32_t m_refusedInputs = 0;
     KivAmfPtr<amf::AMFContext> m_pAmfContext;
     KivAmfPtr<amf::AMFComponent> m_pAmfEncoder;
     KivAmfPtr<amf::AMFBuffer> m_pAmfOutput;  // the last coded picture

@@ -222,7 +222,7 @@ void CKivIntelHWEncodeAdapter::OnFailure(mfxStatus status) {
     constexpr const char* kText = "CKivIntelHWEncodeAdapter::Encode error reported by hw status = ";
     const auto code = static_cast<int32_t>(status);
     if (!IsFatal(status)) {  // the next picture may bring it again
-        KivLogEvery(30, 0, kText, code, KivThis{this});
+        KivLogEveryOf(m_failures, 30, 0, kText, code, KivThis{this});
         return;
     }
     KivLogThis(0, kText, code);

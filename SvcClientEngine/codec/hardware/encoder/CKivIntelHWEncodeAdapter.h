@@ -47,6 +47,7 @@ private:
     std::unique_ptr<Work> m_work;         // while there is a session
     mfxSyncPoint m_sync_point = nullptr;  // the driver is at it
     bool m_regions_outdated = false;
+    uint32_t m_failures = 0;  // that the device survives
 
     CKivDumpStream m_input_dump{KIV_DUMP_ENCODER_INPUT, {.pictures = 100}};
 };
